@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Mox/Ptr.h"
+
+namespace Bridging {
+
+/// The configuration of one VLAN, as far as spanning tree needs it.
+class VlanConfig : public Mox::PtrInterface {
+ public:
+  explicit VlanConfig(std::uint16_t vlanId) : vlanId_(vlanId) {}
+
+  std::uint16_t vlanId() const { return vlanId_; }
+
+ private:
+  std::uint16_t const vlanId_;
+};
+
+}  // namespace Bridging

@@ -1,0 +1,18 @@
+#include "Bridging/VlanId.h"
+
+namespace Bridging {
+
+constinit Mox::MoxAttr const VlanIdOrNone::moxRows[] = {
+    Mox::memberRow<&VlanIdOrNone::value_, &VlanIdOrNone::valueIs>("value", 2, true),
+};
+constinit Mox::TypeTable const VlanIdOrNone::moxTable = {"Bridging::VlanIdOrNone",
+                                                         Mox::TypeTable::Kind::value,
+                                                         sizeof(VlanIdOrNone),
+                                                         nullptr,
+                                                         moxRows,
+                                                         &_fwkType};
+Mox::MoxType* VlanIdOrNone::_fwkType() {
+  return Mox::typeObject<Mox::ValueType<VlanIdOrNone>>(moxTable);
+}
+
+}  // namespace Bridging

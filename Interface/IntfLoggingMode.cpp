@@ -1,0 +1,17 @@
+#include "Interface/IntfLoggingMode.h"
+
+namespace Interface {
+
+static constinit Mox::MoxAttr const rows[] = {
+    Mox::enumeratorRow("loggingOff", 0),
+    Mox::enumeratorRow("loggingUseGlobal", 2),
+};
+constinit Mox::TypeTable const IntfLoggingMode__table = {
+    "Interface::IntfLoggingMode",
+    Mox::TypeTable::Kind::enumeration,
+    sizeof(IntfLoggingMode),
+    nullptr,
+    rows,
+    [] { return Mox::typeObject<Mox::ValueType<IntfLoggingMode>>(IntfLoggingMode__table); }};
+
+}  // namespace Interface

@@ -1,0 +1,363 @@
+#include "Mox/Demuxer.h"
+
+#include "Mox/FlowOut.h"
+#include "Mox/ReceivedArguments.h"
+#include "Mox/Trace.h"
+
+namespace Mox {
+
+NboAttrLog::StreamAdapter* Entity::moxNboAttrLogSa(NboAttrLog::Demuxer const& log) const {
+  // Stream adapters stand at the head of the list.
+  for (NotifieeConst* reactor = firstReactor_; reactor && reactor->isStreamAdapter();
+       reactor = reactor->next_) {
+    auto* const adapter = static_cast<NboAttrLog::StreamAdapter*>(reactor);
+    if (adapter->streamDemuxer() == &log) return adapter;
+  }
+  return nullptr;
+}
+
+}  // namespace Mox
+
+namespace Mox::NboAttrLog {
+
+/// Tells the log when the target of a reference leaves its collection: nothing announces it then
+/// but the log itself.
+class Demuxer::Waiter : public Entity::NotifieeConst {
+ public:
+  Waiter(Demuxer& log, Entity& target) : log_(log), target_(&target) {
+    isWeakReferenceIs(true);
+    isRegisteredNotifieeIs(true);
+    notifierIs(Ptr<PtrInterface const>(&target));
+  }
+
+  void onParent() override { log_.wake(*target_); }
+
+  std::vector<Ptr<StreamAdapter>> adapters;
+
+ protected:
+  void notifierGone() override { log_.wake(*target_); }
+
+ private:
+  Demuxer& log_;
+  Entity* const target_;
+};
+
+Demuxer::Demuxer(Ptr<Dir> const& published, Ptr<Dir> const& replicas, std::uint32_t flags,
+                 std::size_t room, String8 peerName)
+    : out_(make<Out>(room)), replicas_(replicas), peerName_(std::move(peerName)) {
+  out_ << magic << formatVersion;
+  if (replicas) {
+    replicator_ =
+        make<StreamAdapter>(*this, *replicas, directoryId,
+                            (flags & ~StreamAdapter::readOnlyRemote) | StreamAdapter::outputMuted);
+  }
+  if (published) {
+    publisher_ =
+        make<StreamAdapter>(*this, *published, directoryId, flags & ~StreamAdapter::readOnly);
+    publisher_->isWeakReferenceIs(false);
+    publisher_->oweAll();
+  }
+}
+
+Demuxer::~Demuxer() { close(); }
+
+void Demuxer::close() {
+  if (std::exchange(closed_, true)) return;
+  Ptr<Demuxer> const held(this);
+  for (auto const& [target, waiter] : std::exchange(waiters_, {})) waiter->notifierIs(nullptr);
+  auto const adapters = std::exchange(adapters_, {});
+  flowing_.clear();
+  for (Ptr<StreamAdapter> const& adapter :
+       {std::exchange(publisher_, nullptr), std::exchange(replicator_, nullptr)}) {
+    if (adapter) detach(*adapter);
+  }
+  for (auto const& [id, adapter] : adapters) {
+    // What only this log holds has left its collection.
+    Ptr<Entity> const removed(adapter->isWeakReference() ? nullptr : adapter->moxNotifier());
+    detach(*adapter);
+    if (removed && !isOwn(id)) letGo(*removed);
+  }
+}
+
+void Demuxer::detach(StreamAdapter& adapter) {
+  adapter.log_ = nullptr;
+  adapter.flowOut_ = nullptr;
+  adapter.notifierIs(nullptr);
+}
+
+StreamAdapter* Demuxer::adapter(EntityId id) const {
+  auto const found = adapters_.find(id);
+  return found == adapters_.end() ? nullptr : found->second.get();
+}
+
+StreamAdapter& Demuxer::adapterIs(Entity& entity, EntityId id, std::uint32_t flags) {
+  Ptr<StreamAdapter>& adapter = adapters_[id];
+  adapter = make<StreamAdapter>(*this, entity, id, flags);
+  wake(entity);
+  return *adapter;
+}
+
+void Demuxer::adapterDel(StreamAdapter& adapter) {
+  Ptr<StreamAdapter> const held(&adapter);
+  adapters_.erase(adapter.id_);
+  detach(adapter);
+}
+
+void Demuxer::forget(StreamAdapter& adapter) {
+  for (Ptr<StreamAdapter> const& member : adapter.members()) {
+    if (isOwn(member->id_)) forget(*member);
+  }
+  gone_.push_back(adapter.id_);
+  adapterDel(adapter);
+}
+
+void Demuxer::letGo(Entity& replica) {
+  Ptr<Entity> const held(&replica);
+  replica.fwkType()->table().forEach([&](MoxAttr const& attribute) {
+    if (attribute.kind != MoxAttr::Kind::owned) return;
+    auto const& members =
+        *static_cast<EntityCollection*>(static_cast<Collection*>(attribute.field(&replica)));
+    for (MapIterator at(members); at; at.advance()) letGo(*members.entityOf(*at.member()));
+  });
+  replica.isNondestructingIs(false);
+}
+
+// Output.
+
+void Demuxer::beforeRecord(StreamAdapter const& adapter) {
+  if (adapter.isAnnouncer() || receivedTold_ == received_) return;
+  Out::Record record(*out_, {0, receivedId});
+  out_->put(received_);
+  record.end();
+  receivedTold_ = received_;
+}
+
+void Demuxer::flowOutIs(StreamAdapter& adapter) {
+  if (!adapter.flowOut_ || std::exchange(adapter.flowOut_->queued, true)) return;
+  flowing_.emplace_back(&adapter);
+}
+
+void Demuxer::handleFlowOut() {
+  if (!gone_.empty()) writeGone();
+  if (!missed_.empty()) oweMissed();
+  while (!flowing_.empty() && out_->hasSufficientBuffer()) {
+    Ptr<StreamAdapter> const adapter = std::move(flowing_.front());
+    flowing_.pop_front();
+    if (adapter->log_ != this || !adapter->flowOut_) continue;
+    adapter->flowOut_->queued = false;
+    // The others come before one that stopped: references wait for their announcements.
+    if (adapter->handleAttrFlowOut() == StreamAdapter::Flow::noRoom) flowOutIs(*adapter);
+  }
+}
+
+EntityId Demuxer::idFor(Entity& target, StreamAdapter& adapter) {
+  if (StreamAdapter const* const known = this->adapter(target)) return known->id_;
+  if (!target.parent()) {
+    StreamAdapter& orphan =
+        adapterIs(target, newId(), adapter.flags_ & StreamAdapter::inheritedFlags);
+    try {
+      writeAnnouncement(orphan, 0);
+    } catch (...) {
+      adapterDel(orphan);
+      throw;
+    }
+    orphan.oweAll();
+    return orphan.id_;
+  }
+  Ptr<Waiter>& waiter = waiters_[&target];
+  if (!waiter) waiter = make<Waiter>(*this, target);
+  auto& waiting = waiter->adapters;
+  if (std::find(waiting.begin(), waiting.end(), &adapter) == waiting.end()) {
+    waiting.emplace_back(&adapter);
+  }
+  return 0;
+}
+
+bool Demuxer::isExpected(Entity const& entity) const {
+  for (Ptr<Entity> holder = entity.parent(); holder; holder = holder->parent()) {
+    if (StreamAdapter const* const known = adapter(*holder)) return known != replicator_.get();
+  }
+  return false;
+}
+
+void Demuxer::wake(Entity const& target) {
+  auto const found = waiters_.find(&target);
+  if (found == waiters_.end()) return;
+  Ptr<Waiter> const waiter = std::move(found->second);
+  waiters_.erase(found);
+  waiter->notifierIs(nullptr);
+  for (Ptr<StreamAdapter> const& adapter : waiter->adapters) {
+    if (adapter->log_ == this) flowOutIs(*adapter);
+  }
+}
+
+void Demuxer::writeAnnouncement(StreamAdapter& adapter, std::uint32_t word) {
+  Entity& entity = *adapter.moxNotifier();
+  MsgHeader header{directoryId, orphanId};
+  header.word = word;
+  Out::Record record(*out_, header);
+  record.sectionIs(Section::types);
+  for (TypeTable const* type = &entity.fwkType()->table(); type->make; type = type->base) {
+    out_ << String8(type->name);
+  }
+  record.sectionIs(Section::arguments);
+  writeConstructorArguments(out_, entity);
+  record.sectionIs(Section::entityId);
+  out_->put(adapter.id_);
+  record.end();
+}
+
+void Demuxer::entityGone(StreamAdapter& adapter) {
+  EntityId const id = adapter.id_;
+  adapterDel(adapter);
+  gone_.push_back(id);
+  writeGone();
+}
+
+void Demuxer::writeGone() {
+  while (!gone_.empty() && out_->hasSufficientBuffer()) {
+    Out::Record record(*out_, {gone_.back(), Entity::zeroReferences});
+    record.end();
+    gone_.pop_back();
+  }
+}
+
+// Input.
+
+void Demuxer::receivedIs(std::span<unsigned char const> bytes) {
+  if (closed_) return;
+  std::vector<unsigned char>& input = handling_ ? later_ : input_;
+  input.insert(input.end(), bytes.begin(), bytes.end());
+  if (handling_) return;
+  Ptr<Demuxer> const held(this);
+  handling_ = true;
+  handleInput();
+  while (!closed_ && !later_.empty()) {
+    input_.insert(input_.end(), later_.begin(), later_.end());
+    later_.clear();
+    handleInput();
+  }
+  handling_ = false;
+}
+
+void Demuxer::handleInput() {
+  std::span<unsigned char const> rest(input_);
+  if (!greeted_) {
+    if (rest.size() < 8) return;
+    In in(rest.first(8));
+    if (in.nextU32() != magic || in.nextU32() != formatVersion) return close();
+    greeted_ = true;
+    rest = rest.subspan(8);
+  }
+  while (!closed_ && rest.size() >= 4) {
+    std::uint32_t const length = In(rest.first(4)).nextU32();
+    if (length < MsgHeader::size || length > maxRecord) return close();
+    if (rest.size() - 4 < length) break;
+    handleRecord(rest.subspan(4, length));
+    rest = rest.subspan(4 + length);
+  }
+  input_.erase(input_.begin(), input_.end() - static_cast<std::ptrdiff_t>(rest.size()));
+}
+
+void Demuxer::handleRecord(std::span<unsigned char const> record) {
+  ++received_;
+  ++counters_.received;
+  In in(record);
+  MsgHeader header{};
+  header.entity = received(in.nextU64());
+  header.attribute = static_cast<AttributeId>(in.nextU32());
+  header.typedValue = in.nextU8();
+  header.valueLength = in.nextU32();
+  header.word = in.nextU32();
+  header.byte = in.nextU8();
+  try {
+    if (header.attribute == receivedId) {
+      peerReceived_ = in.nextU32();
+      return;
+    }
+    if (header.attribute == orphanId) return handleAnnouncement(header, in);
+    Ptr<StreamAdapter> const adapter = header.entity == directoryId
+                                           ? replicator_
+                                           : Ptr<StreamAdapter>(this->adapter(header.entity));
+    if (header.attribute == Entity::zeroReferences) {
+      if (adapter) handleGone(*adapter);  // else it is gone at both ends
+      return;
+    }
+    if (!adapter) throwRangeException("a record for an unknown entity");
+    adapter->handleAttrDeserialization(header, in);
+  } catch (std::exception const& error) {
+    ++counters_.refused;
+    trace(format("refused attribute %d: %s", header.attribute, error.what()));
+  } catch (...) {
+    ++counters_.refused;
+  }
+}
+
+void Demuxer::handleAnnouncement(MsgHeader const& header, In& in) {
+  Ptr<StreamAdapter> const replicator(replicator_);
+  if (!replicator) throwRangeException("an announcement where no replicas are kept");
+  TypeTable const* type = nullptr;
+  In arguments;
+  EntityId id = 0;
+  while (in.unread()) {
+    auto const section = static_cast<Section>(in.nextU8());
+    std::uint32_t const length = in.nextU32();
+    In part({in.nextBytes(length), length});
+    switch (section) {
+      case Section::types:
+        // The most derived type that this end knows too.
+        while (!type && part.unread()) {
+          MoxType const* const known = MoxType::typeNode(part.nextString());
+          if (known && known->table().make) type = &known->table();
+        }
+        break;
+      case Section::arguments:
+        arguments = part;
+        break;
+      case Section::entityId:
+        id = received(part.nextU64());
+        break;
+      default:
+        break;
+    }
+  }
+  if (!type) throwRangeException("an announcement of an unknown type");
+  ReceivedArguments const received(*type, &arguments);
+  if (header.word == memberWord) {
+    MoxAttr const& entries = *Dir::moxTable.find(Dir::entityId);
+    return replicator->receiveMember(entries, *type, received, id);
+  }
+  if (id < 4 || isOwn(id) || adapter(id)) throwRangeException("an announcement without an id");
+  Ptr<Entity> const entity = type->make(received.name(), received.others().data());
+  // Only references will hold it, and they are on their way.
+  adapterIs(*entity, id, replicator->flags_ & StreamAdapter::inheritedFlags)
+      .isWeakReferenceIs(false);
+}
+
+// The peer's entity is gone. What this end still has of it the peer is to get again: an entity in a
+// collection that this end announces, and the references to it.
+void Demuxer::handleGone(StreamAdapter& adapter) {
+  Ptr<Entity> const entity(adapter.moxNotifier());
+  if (adapter.id_ == directoryId || !entity) throwRangeException("a directory is never gone");
+  // Its members may outlive it, in references; the peer says of each when it is gone.
+  for (Ptr<StreamAdapter> const& member : adapter.members()) member->released();
+  bool const isReplica = !isOwn(adapter.id_);
+  adapterDel(adapter);
+  if (isReplica) letGo(*entity);
+  if (entity->references() > 1) missed_.insert(entity.get());
+  Ptr<Entity> const owner = entity->parent();
+  StreamAdapter* const announcer = owner ? this->adapter(*owner) : nullptr;
+  if (!announcer || !announcer->isAnnouncer()) return;
+  MoxAttr const* const attribute = owner->fwkType()->table().find(entity->parentAttrId());
+  if (attribute) announcer->owe(*attribute, &entity->name());
+}
+
+void Demuxer::oweMissed() {
+  auto const missed = std::exchange(missed_, {});
+  if (lastId_ == 0) return;  // this end has announced nothing
+  for (auto const& [id, adapter] : adapters_) {
+    if (isOwn(id)) adapter->oweReferences(missed);
+  }
+}
+
+}  // namespace Mox::NboAttrLog

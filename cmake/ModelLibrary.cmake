@@ -1,0 +1,33 @@
+# model_library(<target> <file>.model ...)
+#
+# Compiles the model files, given in start-up order, and adds the result to the library <target>.
+# "Stp/StpTypes.model" becomes "Stp/StpTypes.h" for everyone who links the library. Call it once for
+# a library, in the folder that creates the target.
+function(model_library target)
+  set(generated ${PROJECT_BINARY_DIR}/generated)
+  set(models)
+  set(headers)
+  set(sources)
+  foreach(model IN LISTS ARGN)
+    cmake_path(ABSOLUTE_PATH model NORMALIZE)
+    cmake_path(RELATIVE_PATH model BASE_DIRECTORY ${PROJECT_SOURCE_DIR})
+    list(APPEND models ${model})
+    cmake_path(REMOVE_EXTENSION model LAST_ONLY)
+    list(APPEND headers ${generated}/${model}.h)
+    list(APPEND sources ${generated}/${model}.cpp)
+    cmake_path(GET model PARENT_PATH folder)
+  endforeach()
+  list(APPEND sources ${generated}/${folder}/${target}Models.cpp)  # registers them all
+
+  list(TRANSFORM models PREPEND ${PROJECT_SOURCE_DIR}/ OUTPUT_VARIABLE inputs)
+  add_custom_command(
+    OUTPUT ${headers} ${sources}
+    COMMAND modelc ${generated} . ${target} ${models}
+    DEPENDS modelc ${inputs}
+    WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
+    COMMENT "Compiling the models of ${target}"
+    VERBATIM)
+  target_sources(${target}
+    PRIVATE ${sources}
+    PUBLIC FILE_SET generated FILES ${headers})
+endfunction()

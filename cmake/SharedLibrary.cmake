@@ -1,0 +1,35 @@
+# shared_library(<target> <folder>...)
+#
+# Builds one shared library from all sources in the given top-level folders and installs it with
+# their headers as part of the Stp package.
+function(shared_library target)
+  list(TRANSFORM ARGN PREPEND ${PROJECT_SOURCE_DIR}/ OUTPUT_VARIABLE folders)
+  list(TRANSFORM folders APPEND /*.cpp OUTPUT_VARIABLE sources)
+  list(TRANSFORM folders APPEND /*.h OUTPUT_VARIABLE headers)
+  file(GLOB sources CONFIGURE_DEPENDS ${sources})
+  file(GLOB headers CONFIGURE_DEPENDS ${headers})
+
+  add_library(${target} SHARED ${sources})
+  add_library(Stp::${target} ALIAS ${target})
+  target_sources(${target} PUBLIC
+    FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_DIR} FILES ${headers}
+    FILE_SET generated TYPE HEADERS BASE_DIRS ${PROJECT_BINARY_DIR}/generated)
+  target_compile_features(${target} PUBLIC cxx_std_20)
+
+  # Objects and type records of a library stay referenced by others, so it is never unloaded.
+  set(exports ${PROJECT_SOURCE_DIR}/cmake/exports.map)
+  target_link_options(${target} PRIVATE -Wl,-z,nodelete -Wl,--version-script=${exports})
+  if(NOT CMAKE_CXX_FLAGS MATCHES "-fsanitize")
+    target_link_options(${target} PRIVATE -Wl,-z,defs)
+  endif()
+  set_target_properties(${target} PROPERTIES
+    VERSION ${PROJECT_VERSION}
+    SOVERSION ${PROJECT_VERSION_MAJOR}.${PROJECT_VERSION_MINOR}
+    INSTALL_RPATH $ORIGIN
+    LINK_DEPENDS ${exports})
+
+  install(TARGETS ${target} EXPORT Stp
+    LIBRARY DESTINATION lib
+    FILE_SET HEADERS DESTINATION include
+    FILE_SET generated DESTINATION include)
+endfunction()

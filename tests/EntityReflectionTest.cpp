@@ -1,0 +1,526 @@
+// Entities, enumerations and records as a client sees them that knows no type: by number, name and
+// text.
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <sstream>
+
+#include "Mox/Dir.h"
+#include "Stp/StpConfig.h"
+#include "tests/Outcome.h"
+
+namespace Stp {
+namespace {
+
+using Mox::Dir;
+using Mox::Entity;
+using Mox::GenericIf;
+using Mox::GenericIfEntity;
+using Mox::make;
+using Mox::MoxType;
+using Mox::Name;
+using Mox::Ptr;
+using Mox::String8;
+using List = GenericIf::List;
+using Op = GenericIf::AttributeOp;
+using PortMode = PortModeConfig::PortMode;
+
+template <class T>
+Ptr<GenericIf> wrap(T const& value) {
+  return Mox::tableOf<T>().type()->genericIf(&value, false);
+}
+Ptr<GenericIf> list(List const& elements) { return make<GenericIf::List_>(elements); }
+
+template <class T>
+Ptr<GenericIfEntity> reflect(Ptr<T> const& entity, bool isConst = false) {
+  return Ptr<GenericIfEntity>(T::_fwkType()->genericIf_(entity.get(), isConst));
+}
+
+/// Writes down what a wrapper reports: the number of the attribute and the key.
+struct Reports : GenericIfEntity::Client {
+  void onAttribute(Mox::AttributeId id, Ptr<GenericIf const> const& key) override {
+    heard += std::to_string(id) + (key ? " " + std::string(key->strRep().view()) : "") + ", ";
+    if (then) std::exchange(then, nullptr)();
+  }
+  std::string take() { return std::exchange(heard, ""); }
+
+  std::string heard;
+  std::function<void()> then;
+};
+
+std::string const isConstant = "Mox::ConstException: attempting to modify a const instance";
+std::string refused(std::string const& name) { return "Mox::OpNotSupportedException: " + name; }
+std::string badType(std::string const& name) { return "Mox::TypeException: " + name; }
+std::string badIndex(std::string const& name) { return "Mox::BadIndexAttrException: " + name; }
+std::string surplus(std::string const& name) { return "Mox::UnknownArgException: " + name; }
+
+class Reflection : public testing::Test {
+ protected:
+  struct Request {
+    Ptr<GenericIfEntity> wrapper;
+    Op request;
+    Ptr<GenericIf const> index;
+    Ptr<GenericIf> value;
+    std::string answer;
+  };
+  static void expect(std::initializer_list<Request> requests) {
+    int number = 0;
+    for (Request const& r : requests) {
+      EXPECT_EQ(outcome([&]() -> String8 {
+                  Ptr<GenericIf> const answer = r.wrapper->attributeOp(r.request, r.index, r.value);
+                  return answer ? answer->strRep() : "none";
+                }),
+                r.answer)
+          << "request " << number;
+      ++number;
+    }
+  }
+
+  Ptr<Dir> const dir_ = make<Dir>("reflected");
+  Ptr<PortModeConfig> const modes_ = portModeConfigFactory("modes");
+  Ptr<StpiConfig> const instance_ = make<StpiConfig>("Mst");
+  Ptr<StpiPortConfig> const port_ = instance_->stpiPortConfigIs("Et1");
+  Ptr<MstiPortConfig> const target_ = make<MstiPortConfig>("Et1");
+  Ptr<Reports> const reports_ = make<Reports>();
+  Ptr<GenericIf> const et1_ = wrap(Name("Et1"));
+  Ptr<GenericIf> const key_ = wrap(String8("Et1"));
+  Ptr<GenericIf> const id_ = wrap(InstanceId(2));
+  Ptr<GenericIf> const none_;
+};
+
+// The read-only flag is looked at first, then the number of the attribute, the index, the value.
+TEST_F(Reflection, ChecksRequestsInOrder) {
+  auto const modes = reflect(modes_), fixedModes = reflect(modes_, true);
+  auto const port = reflect(port_), fixedPort = reflect(port_, true);
+  auto const instance = reflect(instance_);
+  auto const target = reflect(target_);
+  Ptr<GenericIf> const mode = wrap(PortMode::forceForwarding);
+  Ptr<GenericIf> const untagged = wrap(false);
+  expect({
+      {fixedPort, {389, Op::write}, none_, untagged, isConstant},
+      {fixedPort, {258, Op::write}, id_, none_, isConstant},
+      {fixedPort, {300, 255}, none_, none_, isConstant},
+      {fixedPort, {389, 256}, none_, none_, refused("untagged")},
+      {port,
+       {300, Op::read},
+       none_,
+       none_,
+       "Mox::UnknownAttrException: StpiPortConfig has no attribute 300 that answers operation 0"},
+      {port, {389, Op::del}, id_, none_, badIndex("untagged")},
+      {port, {389, Op::write}, none_, id_, badType("InstanceId")},
+      {port, {390, Op::write}, none_, mode, badType("PortMode")},
+
+      {modes, {258, Op::write}, none_, none_, badType("mox_index")},
+      {modes, {258, Op::write}, id_, none_, badType("InstanceId")},
+      {modes, {258, Op::write}, key_, none_, badType("portMode")},
+      {modes, {258, Op::write}, key_, untagged, badType("Bool")},
+      {modes, {258, Op::read}, none_, none_, badType("mox_index")},
+      {modes, {258, Op::contains}, none_, none_, badType("mox_index")},
+      {modes, {258, Op::del}, none_, none_, badType("mox_index")},
+      {modes, {258, 4}, none_, none_, refused("portMode")},
+      {fixedModes, {258, Op::del}, key_, none_, isConstant},
+
+      {port, {391, Op::write}, none_, target, badType("mox_index")},
+      {port, {391, Op::write}, id_, instance, badType("StpiConfig")},
+      {port, {391, Op::read}, none_, none_, badType("mox_index")},
+      {port, {391, 130}, id_, none_, refused("mstiPortConfig")},
+
+      {instance, {258, Op::write}, et1_, list({et1_}), badIndex("stpiPortConfig")},
+      {instance, {258, Op::write}, none_, none_, badType("Mox::GenericIf::List_")},
+      {instance, {258, Op::write}, none_, et1_, badType("Mox::GenericIf::List_")},
+      {instance, {258, Op::write}, none_, list({}), badType("name")},
+      {instance, {258, Op::write}, none_, list({none_}), badType("name")},
+      {instance, {258, Op::write}, none_, list({key_}), badType("String")},
+      {instance, {258, Op::write}, none_, list({et1_, et1_}), surplus("stpiPortConfig")},
+      {instance, {259, Op::write}, none_, list({et1_}), badType("instanceId")},
+      {instance, {259, Op::write}, none_, list({et1_, none_}), badType("instanceId")},
+      {instance, {259, Op::write}, none_, list({et1_, id_, et1_}), surplus("mstiConfig")},
+      {instance, {258, Op::read}, none_, none_, badType("name")},
+      {instance, {258, Op::contains}, none_, none_, badType("name")},
+      {instance, {258, Op::del}, none_, none_, badType("name")},
+  });
+  EXPECT_EQ(modes_->portMode().version(), 0u);
+  EXPECT_EQ(port_->mstiPortConfig().version(), 0u);
+  EXPECT_EQ(instance_->stpiPortConfig().version(), 1u);
+  EXPECT_EQ(instance_->mstiConfig().version(), 0u);
+}
+
+TEST_F(Reflection, ServesCollections) {
+  auto const modes = reflect(modes_);
+  auto const port = reflect(port_);
+  auto const instance = reflect(instance_);
+  auto const target = reflect(target_);
+  std::string const mst2 = "Entity('Mst', 'mstiConfig', 'Et1')";
+  Ptr<GenericIf> const forward = wrap(PortMode::forceForwarding);
+  expect({
+      {modes, {258, Op::read}, key_, none_, "'normal'"},
+      {modes, {258, Op::write}, key_, forward, "none"},
+      {modes, {258, Op::count}, key_, none_, "1"},
+      {modes, {258, Op::version}, none_, none_, "1"},
+      {modes, {258, Op::contains}, key_, none_, "true"},
+      {modes, {258, Op::del}, key_, none_, "'forceForwarding'"},
+      {modes, {258, Op::del}, key_, none_, "'normal'"},
+
+      {port, {391, Op::read}, id_, none_, "none"},
+      {port, {391, Op::write}, id_, target, "none"},
+      {port, {391, Op::read}, id_, none_, "Entity('Et1')"},
+      {port, {391, Op::write}, id_, none_, "none"},
+      {port, {391, Op::contains}, id_, none_, "false"},
+      {port, {391, Op::write}, id_, target, "none"},
+      {port, {391, Op::del}, id_, none_, "Entity('Et1')"},
+      {port, {391, Op::del}, id_, none_, "none"},
+
+      {instance, {259, Op::write}, none_, list({et1_, id_}), mst2},
+      {instance, {259, Op::write}, none_, list({et1_, id_}), mst2},
+      {instance,
+       {259, Op::write},
+       none_,
+       list({et1_, wrap(InstanceId(4))}),
+       "Mox::NameInUseException: Reinstantiating the entity with name 'Et1' where constructor "
+       "parameter attribute _instanceId has a different value of 4 than the current value of 2 not "
+       "allowed"},
+      {instance, {259, Op::read}, et1_, none_, mst2},
+      {instance, {259, Op::count}, none_, none_, "1"},
+  });
+  EXPECT_EQ(instance_->mstiConfig("Et1")->instanceId(), InstanceId(2));
+}
+
+// A write is what the caller's own would be: it takes the setter of the entity's own type, and its
+// checks.
+TEST_F(Reflection, WritesThroughTheSetterOfTheEntity) {
+  struct Doubling : PortConfig {
+    using PortConfig::PortConfig;
+    void extPathCostIs(PathCost value) override {
+      PortConfig::extPathCostIs(PathCost(2 * value.value()));
+    }
+  };
+  Ptr<PortConfig> const port = make<Doubling>("Et1");
+  auto const base = reflect(Ptr<PortConfigBase>(port));
+  auto const derived = reflect(port);
+  for (auto const& wrapper : {base, derived}) wrapper->clientIs(reports_);
+  expect({
+      {base, {258, Op::write}, none_, wrap(PathCost(4)), "none"},
+      {derived, {258, Op::read}, none_, none_, "8"},
+      {derived,
+       {390, Op::write},
+       none_,
+       wrap(11u),
+       "Mox::RangeException: PortConfig::portHelloTime < PortConfig::minPortHelloTime or > "
+       "PortConfig::maxPortHelloTime not allowed"},
+      {derived, {390, Op::write}, none_, wrap(5u), "none"},
+      {base,
+       {390, Op::read},
+       none_,
+       none_,
+       "Mox::UnknownAttrException: PortConfigBase has no attribute 390 that answers operation 0"},
+  });
+  EXPECT_EQ(reports_->take(), "258, 258, 390, ");
+}
+
+TEST_F(Reflection, GivesTheEntityAsEachOfItsTypes) {
+  Ptr<PortConfig> const port = make<PortConfig>("Et1");
+  auto const wrapper = reflect(port, true);
+  for (MoxType* const type : {PortConfig::_fwkType(), PortConfigBase::_fwkType(),
+                              Entity::_fwkType(), Mox::PtrInterface::_fwkType()}) {
+    EXPECT_EQ(wrapper->voidPtrIs(type), port.get()) << type->table().name;
+  }
+  EXPECT_EQ(outcome([&] { return wrapper->voidPtrIs(PortModeConfig::_fwkType()), ""; }),
+            badType("PortConfig"));
+  EXPECT_EQ(
+      outcome([&] { return reflect(Ptr<PortConfigBase>(port))->voidPtrIs(port->fwkType()), ""; }),
+      badType("PortConfigBase"));
+  Ptr<GenericIf> const clone = wrapper->clone();
+  EXPECT_EQ(clone->voidPtrIs(PortConfig::_fwkType()), port.get());
+  EXPECT_TRUE(clone->isConst());
+  EXPECT_EQ(wrapper->attributeId("rateLimitInterval"), 272);
+  EXPECT_EQ(wrapper->attributeId("isNondestructing"), 6);
+  EXPECT_THROW(wrapper->attributeId("autoDetect"), Mox::UnknownAttrException);
+}
+
+TEST_F(Reflection, AnswersWithTheTypeWhereThereIsNoEntity) {
+  Ptr<GenericIfEntity> const wrappers[] = {
+      reflect(Ptr<PortModeConfig>()),
+      Ptr<GenericIfEntity>(PortModeConfig::_fwkType()->genericIf_(port_.get(), false)),
+      Ptr<GenericIfEntity>(PortModeConfig::_fwkType()->genericIf(String8("Entity()"), false))};
+  for (auto const& wrapper : wrappers) {
+    EXPECT_EQ(wrapper->obj(), nullptr);
+    EXPECT_EQ(wrapper->strRep(), "Entity()");
+    EXPECT_EQ(wrapper->type(), PortModeConfig::_fwkType());
+    EXPECT_EQ(wrapper->clone()->voidPtrIs(Entity::_fwkType()), nullptr);
+    expect({{wrapper, {258, Op::count}, none_, none_, badType("PortModeConfig")},
+            {wrapper, {6, Op::read}, none_, none_, badType("PortModeConfig")}});
+    EXPECT_EQ(outcome([&] { return wrapper->attributeIteratorConst(258), ""; }),
+              badType("PortModeConfig"));
+  }
+}
+
+TEST_F(Reflection, MakesRootEntitiesFromArguments) {
+  MoxType* const type = PortModeConfig::_fwkType();
+  auto const make = [](MoxType* of, Ptr<GenericIf> const& arguments) {
+    return outcome([&] { return of->genericIf(arguments.get(), true)->strRep(); });
+  };
+  EXPECT_EQ(make(type, list({et1_})), "Entity('Et1')");
+  EXPECT_FALSE(type->genericIf(list({et1_}).get(), true)->isConst());
+  EXPECT_EQ(make(type, none_), badType("Mox::GenericIf::List_"));
+  EXPECT_EQ(make(type, list({})), badType("name"));
+  EXPECT_EQ(make(type, list({et1_, et1_})), surplus("PortModeConfig"));
+  EXPECT_EQ(make(PortConfig::_fwkType(), list({et1_})), badType("PortConfig"));
+  EXPECT_EQ(type->newEntity("modes")->fwkType(), type);
+  EXPECT_THROW(PortConfig::_fwkType()->newEntity("Et1"), Mox::TypeException);
+  // A directory's entries have no type in common that could be made.
+  expect({{reflect(dir_), {258, Op::write}, none_, list({et1_}), badType("Entity")}});
+}
+
+TEST_F(Reflection, WalksCollections) {
+  for (std::uint16_t const id : {0, 1, 2, 3, 4}) {
+    port_->mstiPortConfigIs(InstanceId(id), make<MstiPortConfig>(Mox::format("Et%d", id)));
+  }
+  auto const wrapper = reflect(port_);
+  std::string visited;
+  auto at = wrapper->attributeIteratorConst(391);
+  for (; at; at.advance()) {
+    EXPECT_TRUE(at.key()->isConst());
+    visited += at.key()->strRep() + " " + at.obj()->strRep() + ", ";
+    if (at.key()->strRep() == "4") port_->mstiPortConfigDel(InstanceId(4));
+    if (at.key()->strRep() == "4") port_->mstiPortConfigDel(InstanceId(2));
+  }
+  EXPECT_EQ(visited, "0 Entity('Et0'), 4 Entity('Et4'), 1 Entity('Et1'), 3 Entity('Et3'), ");
+  at.advance();
+  EXPECT_EQ(at.key(), nullptr);
+  EXPECT_EQ(at.obj(), nullptr);
+
+  at = wrapper->attributeIteratorKeyConst(391, wrap(InstanceId(1)));
+  wrapper->notifierIs(nullptr);  // the walk goes on where it began
+  at.advance();
+  EXPECT_EQ(at.key()->strRep(), "3");
+  wrapper->notifierIs(port_);
+  EXPECT_FALSE(wrapper->attributeIteratorKeyConst(391, id_));
+  auto const instance = reflect(instance_);
+  EXPECT_EQ(instance->attributeIteratorKeyConst(258, et1_).obj()->strRep(),
+            valueToStrepOfRawPtr(port_.get()));
+  for (auto const& [walk, error] :
+       std::initializer_list<std::pair<std::function<void()>, std::string>>{
+           {[&] { wrapper->attributeIteratorKeyConst(391, none_); }, badType("mox_index")},
+           {[&] { instance->attributeIteratorKeyConst(258, none_); }, badType("name")},
+           {[&] { instance->attributeIteratorKeyConst(258, id_); }, badType("InstanceId")}}) {
+    EXPECT_EQ(outcome([&] { return walk(), ""; }), error);
+  }
+  EXPECT_THROW(wrapper->attributeIteratorConst(390), Mox::UnknownAttrException);
+}
+
+TEST_F(Reflection, ReportsChangesAtOnceOrLater) {
+  auto const wrapper = reflect(instance_);
+  wrapper->clientIs(reports_);
+  instance_->isNondestructingIs(true);
+  instance_->isNondestructingIs(false);
+  instance_->stpiPortConfigIs("Et2");
+  EXPECT_EQ(reports_->take(), "258 'Et2', ");
+
+  auto const tree = [&](char const* name) { instance_->mstiConfigIs(name, InstanceId(1)); };
+  struct Case {
+    std::function<void()> changes;
+    char const* reported;
+  };
+  Case const cases[] = {
+      {[&] {}, ""},
+      {[&] { tree("a"); }, "259 'a', "},
+      {[&] { tree("b"), tree("c"); }, "259, "},
+      {[&] { tree("d"), instance_->stpiPortConfigIs("Et3"); }, "258 'Et3', 259 'd', "},
+      {[&] { instance_->isNondestructingIs(true), instance_->isNondestructingIs(false); }, ""},
+      // 256 changes are several, not none.
+      {[&] {
+         for (int i = 0; i < 128; ++i) tree("e"), instance_->mstiConfigDel("e");
+       },
+       "259, "},
+      {[&] { reports_->then = [&] { tree("f"); }, tree("g"); }, "259 'g', 259 'f', "},
+      {[&] { reports_->then = [] { throw 1; }, tree("h"), instance_->stpiPortConfigIs("Et4"); },
+       "258 'Et4', 259 'h', "},
+  };
+  for (Case const& one : cases) {
+    wrapper->isHeldBackIs(true);
+    one.changes();
+    EXPECT_EQ(reports_->take(), "");
+    wrapper->isHeldBackIs(false);
+    EXPECT_EQ(reports_->take(), one.reported);
+  }
+
+  // Of several attributes each is reported, changed or not.
+  auto const port = reflect(port_);
+  port->clientIs(reports_);
+  port->isHeldBackIs(true);
+  port_->untaggedIs(true), port_->extPathCostIs(PathCost(4));
+  port->handleNotification();
+  EXPECT_EQ(reports_->take(), "258, 386, 387, 388, 389, 390, ");
+  port_->untaggedIs(false);
+  EXPECT_EQ(reports_->take(), "");
+  port->handleNotification();
+  EXPECT_EQ(reports_->take(), "389, ");
+}
+
+TEST_F(Reflection, ReportsOfTheEntityThatItWraps) {
+  Ptr<PortConfig> const one = make<PortConfig>("Et1"), two = make<PortConfig>("Et2");
+  Ptr<GenericIfEntity> wrapper = reflect(one);
+  wrapper->clientIs(reports_);
+  auto const change = [&] {
+    for (auto const& port : {one, two}) port->restrictedTcnIs(!port->restrictedTcn());
+    return reports_->take();
+  };
+  EXPECT_EQ(one->references(), 2u);
+  EXPECT_EQ(change(), "395, ");
+  wrapper->hasNotificationActiveIs(false);
+  EXPECT_EQ(change(), "");
+  wrapper->hasNotificationActiveIs(true);
+  wrapper->moxDoZombieReactors(true);
+  EXPECT_EQ(change(), "");
+  wrapper->moxDoZombieReactors(false);
+  EXPECT_EQ(change(), "395, ");
+  wrapper->notifierIs(two);
+  EXPECT_EQ(wrapper->obj(), two.get());
+  EXPECT_EQ(one->references(), 1u);
+  EXPECT_EQ(change(), "395, ");
+  wrapper->notifierIs(port_);  // of another type
+  EXPECT_EQ(wrapper->obj(), nullptr);
+  EXPECT_EQ(change(), "");
+  wrapper->notifierIs(one);
+  reports_->then = [&] { wrapper = nullptr; };
+  EXPECT_EQ(change(), "395, ");
+  EXPECT_EQ(change(), "");
+  EXPECT_EQ(one->reactors(), 0u);
+}
+
+TEST_F(Reflection, NamesEntitiesByTheWayToThem) {
+  Ptr<Dir> const inner = make<Dir>("in'ner");
+  dir_->entityIs(inner);
+  dir_->entityIs(instance_);
+  inner->entityIs(modes_);
+  Ptr<MstiPortConfig> const member =
+      instance_->mstiConfigIs("Mst1", InstanceId(1))->mstiPortConfigIs("Et1");
+  std::pair<Ptr<Entity>, char const*> const ways[] = {
+      {dir_, "Entity('reflected')"},
+      {modes_, "Entity('reflected', 'in\\'ner', 'modes')"},
+      {port_, "Entity('reflected', 'Mst', 'stpiPortConfig', 'Et1')"},
+      {member, "Entity('reflected', 'Mst', 'mstiConfig', 'Mst1', 'mstiPortConfig', 'Et1')"},
+      {nullptr, "Entity()"},
+  };
+  for (auto const& [entity, text] : ways) {
+    EXPECT_EQ(valueToStrepOfRawPtr(entity.get()), text);
+    EXPECT_EQ(Mox::strepToValue<Ptr<Entity>>(text), entity) << text;
+  }
+  EXPECT_EQ(Mox::strepToValue<Ptr<MstiPortConfigBase>>(ways[3].second), member);
+  EXPECT_EQ(
+      outcome([&] {
+        return MstiConfig::_fwkType()->genericIf(String8(ways[2].second), true)->strRep();
+      }),
+      "Mox::RangeException: no Stp::MstiConfig at column 0 of " + std::string(ways[2].second));
+  EXPECT_EQ(outcome([&] { return Mox::strepToValue<Ptr<Entity>>("Entity()x")->name(); }),
+            "Mox::RangeException: junk at column 8 deserializing Entity()x");
+  for (char const* const wrong :
+       {"Entity('nowhere')", "Entity('reflected', 'Mst', 'stpiPortConfig')",
+        "Entity('reflected', 'Mst', 'name', 'Mst')", "Entity('reflected', 'entity', 'Mst')",
+        "Entity('reflected', 'Mst', 'stpiPortConfig', 'Et2')"}) {
+    EXPECT_EQ(outcome([&] { return Mox::strepToValue<Ptr<Entity>>(wrong)->name(); }),
+              std::string("Mox::RangeException: no such entity: ") + wrong);
+  }
+  EXPECT_THROW(Mox::strepToValue<Ptr<Entity>>("Entity('reflected'"), Mox::RangeException);
+}
+
+TEST(NestedEnumeration, ReadsAndWritesItsNames) {
+  using State = PortConfigBase::RateLimitState;
+  EXPECT_EQ(PortConfigBase::RateLimitStateInstance(2), State::rateLimitOff);
+  EXPECT_EQ(PortConfigBase::RateLimitStateInstance("rateLimitOn"), State::rateLimitOn);
+  EXPECT_EQ(outcome([] { return stringValue(PortConfigBase::RateLimitStateInstance(3)); }),
+            "Mox::RangeException: PortConfigBase::RateLimitState");
+  for (char const* const wrong : {"RateLimitOn", " rateLimitOn", ""}) {
+    EXPECT_EQ(outcome([&] { return stringValue(PortConfigBase::RateLimitStateInstance(wrong)); }),
+              "Mox::RangeException: RateLimitState");
+  }
+  EXPECT_EQ(outcome([] { return stringValue(StpPortModeInstance(3)); }),
+            "Mox::RangeException: StpPortMode");
+  EXPECT_EQ(stringValue(static_cast<State>(-1)), "PortConfigBase::RateLimitState(-1)");
+  EXPECT_EQ(stringValue(static_cast<StpPortMode>(7)), "StpPortMode(7)");
+  EXPECT_EQ(valueToStrep(StpPortMode::portModeTrunk), "'portModeTrunk'");
+  std::ostringstream stream;
+  stream << State::rateLimitOn;
+  EXPECT_EQ(stream.str(), "rateLimitOn");
+  EXPECT_EQ(Mox::strepToValue<State>("'rateLimitOff'"), State::rateLimitOff);
+  EXPECT_EQ(outcome([] { return stringValue(Mox::strepToValue<State>("rateLimitOn x")); }),
+            "Mox::RangeException: junk at column 11 deserializing rateLimitOn x");
+
+  // Its wrapper answers whatever it is asked with a copy that can be written.
+  Ptr<GenericIf> const fixed =
+      PortConfigBase::_fwkType_RateLimitState()->genericIf(String8("rateLimitOn"), true);
+  EXPECT_EQ(fixed->attributeId("value"), 1);
+  Ptr<GenericIf> const copy = fixed->attributeOp({1, Op::write}, nullptr, nullptr);
+  EXPECT_EQ(copy->strRep(), "'rateLimitOn'");
+  EXPECT_FALSE(copy->isConst());
+  EXPECT_EQ(outcome([&] {
+              return fixed->attributeOp({0, Op::read}, nullptr, nullptr)->strRep();
+            }),
+            "Mox::UnknownAttrException: RateLimitState");
+  Ptr<PortConfigBase::RateLimitState_GenericIf_>(fixed)->valIs(State::rateLimitOff);
+  EXPECT_EQ(fixed->strRep(), "'rateLimitOff'");
+}
+
+TEST(MstRegion, IsReadInAnyOrderAndWrittenWhole) {
+  MstConfigSpec spec;
+  EXPECT_EQ(
+      valueToStrep(spec),
+      "Value('Stp::MstConfigSpec', ** {'regionId': '', 'configRevision': 0, 'vidToMstiMap': ''})");
+  std::pair<char const*, char const*> const texts[] = {
+      {"Value('Stp::MstConfigSpec',**{})", "'' 0 ''"},
+      {"Value('Stp::MstConfigSpec', ** {'vidToMstiMap': 'm', 'configRevision': 65536, 'regionId': "
+       "'r'})",
+       "'r' 0 'm'"},
+      {"Value('Stp::MstConfigSpec', ** {'configRevision': 3, 'configRevision': -1})",
+       "'' 65535 ''"},
+      {"Value('Stp::MstConfigSpec', ** {'revision': 1})",
+       "Mox::RangeException: MstConfigSpec has no such attribute: revision"},
+      {"Value('Stp::MstConfigSpec', ** {'minConfigRevision': 1})",
+       "Mox::RangeException: MstConfigSpec has no such attribute: minConfigRevision"},
+      {"Value('Stp::MstConfigSpec', ** {",
+       "Mox::RangeException: premature end of value type MstConfigSpec"},
+  };
+  for (auto const& [text, expected] : texts) {
+    EXPECT_EQ(outcome([&] {
+                spec = Mox::strepToValue<MstConfigSpec>(text);
+                return valueToStrep(spec.regionId()) + " " + valueToStrep(spec.configRevision()) +
+                       " " + valueToStrep(spec.vidToMstiMap());
+              }),
+              expected);
+  }
+
+  MoxType* const type = MstConfigSpec::_fwkType();
+  Ptr<GenericIf> const wrapper = type->genericIf(list({}).get(), true);
+  auto const ask = [&](Op const& request, Ptr<GenericIf> const& index,
+                       Ptr<GenericIf> const& value) {
+    return outcome([&]() -> String8 {
+      Ptr<GenericIf> const answer = wrapper->attributeOp(request, index, value);
+      return answer ? answer->strRep() : "none";
+    });
+  };
+  EXPECT_EQ(ask({0, Op::isDefault}, nullptr, nullptr), "true");
+  EXPECT_EQ(ask({3, Op::write}, nullptr, wrap(std::uint16_t(258))), "none");
+  EXPECT_EQ(ask({0, Op::isDefault}, nullptr, nullptr), "false");
+  EXPECT_EQ(ask({0, Op::notEqual}, wrap(MstConfigSpec()), nullptr), "true");
+  EXPECT_EQ(ask({0, Op::equal}, nullptr, nullptr), badType("moxOpArg"));
+  EXPECT_THROW(wrapper->attributeOp({0, Op::less}, wrap(spec), nullptr), Mox::UnknownAttrException);
+  EXPECT_EQ(ask({5, Op::read}, nullptr, nullptr), "65535");
+  EXPECT_EQ(ask({5, Op::write}, nullptr, wrap(std::uint16_t(1))), refused("maxConfigRevision"));
+  EXPECT_EQ(outcome([&] { return type->genericIf(list({nullptr}).get(), true)->strRep(); }),
+            surplus("MstConfigSpec"));
+
+  Ptr<Mox::NboAttrLog::Out> const out = make<Mox::NboAttrLog::Out>();
+  spec = MstConfigSpec();
+  spec.configRevisionIs(258);
+  spec.regionIdIs("r");
+  out << spec;
+  Mox::NboAttrLog::In in(out->bytes());
+  EXPECT_EQ(in.nextString(), "r");
+  EXPECT_EQ(in.nextU16(), 258);
+  EXPECT_EQ(in.nextString(), "");
+  EXPECT_EQ(in.unread(), 0u);
+}
+
+}  // namespace
+}  // namespace Stp

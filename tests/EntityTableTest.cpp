@@ -1,0 +1,300 @@
+// One run over every attribute of every entity type that is registered, so a new type joins by
+// existing.
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <map>
+#include <sstream>
+
+#include "Mox/EntityIf.h"
+#include "Stp/StpConfig.h"
+#include "tests/Outcome.h"
+#include "tests/RandomModel.h"
+
+namespace {
+
+using Mox::AnyValue;
+using Mox::Entity;
+using Mox::GenericIf;
+using Mox::make;
+using Mox::MoxAttr;
+using Mox::MoxType;
+using Mox::Ptr;
+using Mox::String8;
+using Mox::ValueOps;
+using Kind = MoxAttr::Kind;
+using Op = GenericIf::AttributeOp;
+
+/// The types of which entities can be made, bases before what derives from them.
+std::vector<MoxType*> entityTypes(MoxType* from = Entity::_fwkType()) {
+  std::vector<MoxType*> types;
+  if (from->table().make) types.push_back(from);
+  for (MoxType* const derived : from->derivedTypes()) {
+    std::vector<MoxType*> const more = entityTypes(derived);
+    types.insert(types.end(), more.begin(), more.end());
+  }
+  return types;
+}
+
+/// Notes what it is told: the number of the attribute, and the key.
+class Listener : public Entity::NotifieeConst {
+ public:
+  explicit Listener(Entity& entity) {
+    isRegisteredNotifieeIs(true);
+    notifierIs(Ptr<Mox::PtrInterface const>(&entity));
+  }
+  std::string heard() { return std::exchange(heard_, ""); }
+
+ protected:
+  void changed(Mox::AttributeId id, void const* key) override {
+    heard_ += std::to_string(id);
+    if (!key) return;
+    MoxAttr const& attribute = *notifier()->fwkType()->table().find(id);
+    auto const& members = *static_cast<Mox::Collection*>(attribute.field(moxNotifier()));
+    heard_ += std::string(" ") + members.keyOps().text(key).data();
+  }
+
+ private:
+  std::string heard_;
+};
+
+/// An entity of some type with everyone who can see it.
+class Visit {
+ public:
+  Visit(MoxType* type, test::Random& random) : random_(random), entity_(newEntity(type->table())) {}
+
+  void everyAttribute() {
+    entity_->fwkType()->table().forEach([&](MoxAttr const& attribute) {
+      SCOPED_TRACE(std::string(entity_->fwkType()->table().name) + "::" + attribute.name);
+      EXPECT_EQ(entity_->attributeString(attribute.id), attribute.name);
+      EXPECT_EQ(writable_->attributeId(attribute.name), attribute.id);
+      switch (attribute.kind) {
+        case Kind::values:
+        case Kind::references:
+        case Kind::owned:
+          return collection(attribute);
+        default:
+          return attribute.isReadOnly() ? readOnly(attribute) : setting(attribute);
+      }
+    });
+  }
+
+ private:
+  Ptr<Entity> newEntity(Mox::TypeTable const& table) {
+    std::vector<void const*> arguments;
+    table.forEach([&](MoxAttr const& attribute) {
+      if (!attribute.argument) return;
+      void* const value = arguments_.emplace_back(*attribute.type).get();
+      random_.fill(*attribute.type, value);
+      arguments.push_back(value);
+    });
+    Ptr<Entity> const entity = table.make("one", arguments.data());
+    auto argument = arguments.begin();
+    table.forEach([&](MoxAttr const& attribute) {
+      if (!attribute.argument) return;
+      EXPECT_TRUE(attribute.type->equals(attribute.field(entity.get()), *argument++));
+    });
+    return entity;
+  }
+
+  Ptr<GenericIf> wrap(ValueOps const& type, void const* value) {
+    return type.table().type()->genericIf(value, false);
+  }
+  static std::string answer(Ptr<GenericIf> const& wrapper, Op const& request,
+                            Ptr<GenericIf const> const& index = nullptr,
+                            Ptr<GenericIf> const& value = nullptr) {
+    return outcome([&]() -> String8 {
+      Ptr<GenericIf> const result = wrapper->attributeOp(request, index, value);
+      if (!result) return "nothing";
+      EXPECT_EQ(result->isConst(), wrapper->isConst());
+      return result->strRep();
+    });
+  }
+  std::string text(MoxAttr const& attribute) {
+    AnyValue value(*attribute.type);
+    if (attribute.field) return attribute.type->text(attribute.field(entity_.get())).data();
+    attribute.get(entity_.get(), nullptr, value.get());
+    return attribute.type->text(value.get()).data();
+  }
+
+  void readOnly(MoxAttr const& attribute) {
+    Ptr<GenericIf> const value = wrap(*attribute.type, nullptr);
+    std::string const held = text(attribute);
+    for (auto const& wrapper : {writable_, fixed_}) {
+      EXPECT_EQ(answer(wrapper, {attribute.id, Op::read}), held);
+    }
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::write}, nullptr, value),
+              std::string("Mox::OpNotSupportedException: ") + attribute.name);
+    EXPECT_EQ(text(attribute), held);
+    EXPECT_EQ(listener_->heard(), "");
+  }
+
+  // A value that the setter takes and that the entity does not hold.
+  void otherValue(MoxAttr const& attribute, void* value) {
+    for (;;) {
+      random_.fill(*attribute.type, value);
+      if (attribute.type->text(value) == text(attribute).c_str()) continue;
+      try {
+        Ptr<Entity> const trial = newEntity(entity_->fwkType()->table());
+        attribute.set(trial.get(), nullptr, value);
+        return trial->isNondestructingIs(false);
+      } catch (Mox::RangeException const&) {
+      }
+    }
+  }
+
+  void setting(MoxAttr const& attribute) {
+    std::string const name = attribute.name;
+    std::string const id = std::to_string(attribute.id);
+    AnyValue value(*attribute.type);
+    otherValue(attribute, value.get());
+    std::string const expected = attribute.type->text(value.get()).data();
+    Ptr<GenericIf> const wrapped = wrap(*attribute.type, value.get());
+
+    EXPECT_EQ(answer(fixed_, {attribute.id, Op::write}, nullptr, wrapped),
+              "Mox::ConstException: attempting to modify a const instance");
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::write}), "Mox::TypeException: " + name);
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::read}, wrapped),
+              "Mox::BadIndexAttrException: " + name);
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::del}), "Mox::OpNotSupportedException: " + name);
+    EXPECT_EQ(listener_->heard(), "");
+
+    Ptr<GenericIf> const before =
+        writable_->attributeOp({attribute.id, Op::read}, nullptr, nullptr);
+    for (int times = 0; times < 2; ++times) {
+      EXPECT_EQ(answer(writable_, {attribute.id, Op::write}, nullptr, wrapped), "nothing");
+      EXPECT_EQ(listener_->heard(), times == 0 ? id : "");
+    }
+    EXPECT_EQ(text(attribute), expected);
+    EXPECT_EQ(answer(fixed_, {attribute.id, Op::read}), expected);
+
+    for (int times = 0; times < 2; ++times) {
+      attribute.set(entity_.get(), nullptr, before->voidPtrIs(before->type()));
+      EXPECT_EQ(listener_->heard(), times == 0 ? id : "");
+    }
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::read}), before->strRep().data());
+  }
+
+  void collection(MoxAttr const& attribute) {
+    auto& members = *static_cast<Mox::Collection*>(attribute.field(entity_.get()));
+    AnyValue key(members.keyOps());
+    random_.fill(members.keyOps(), key.get());
+    Ptr<GenericIf> const index = wrap(members.keyOps(), key.get());
+    std::string const told = std::to_string(attribute.id) + " " + index->strRep().data();
+
+    Ptr<GenericIf> value;   // what a write takes
+    Ptr<GenericIf> member;  // what a read answers then
+    if (attribute.kind == Kind::values) {
+      ValueOps const& type = static_cast<Mox::AnyValueCollection&>(members).memberOps();
+      AnyValue any(type);
+      while (type.isDefault(any.get())) random_.fill(type, any.get());
+      value = member = wrap(type, any.get());
+    } else if (attribute.kind == Kind::references) {
+      Ptr<Entity> const target =
+          newEntity(static_cast<Mox::AnyReferenceCollection&>(members).memberTable());
+      value = member = MoxType::genericIf(target, false);
+    } else {
+      GenericIf::List list = {index};
+      static_cast<Mox::EntityCollection&>(members).memberTable().forEach(
+          [&](MoxAttr const& argument) {
+            if (!argument.argument) return;
+            AnyValue any(*argument.type);
+            random_.fill(*argument.type, any.get());
+            list.push_back(wrap(*argument.type, any.get()));
+          });
+      value = make<GenericIf::List_>(list);
+    }
+    Ptr<GenericIf const> const at = attribute.kind == Kind::owned ? nullptr : index;
+    std::string const none =
+        attribute.kind == Kind::values ? wrap(member->type()->table(), nullptr) : "nothing";
+
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::read}, index), none);
+    for (int times = 0; times < 2; ++times) {
+      Ptr<GenericIf> const made = writable_->attributeOp({attribute.id, Op::write}, at, value);
+      if (made) member = made;
+      EXPECT_EQ(listener_->heard(), times == 0 ? told : "");
+    }
+    EXPECT_EQ(answer(fixed_, {attribute.id, Op::count}), "1");
+    EXPECT_EQ(answer(fixed_, {attribute.id, Op::contains}, index), "true");
+    EXPECT_EQ(answer(fixed_, {attribute.id, Op::read}, index), member->strRep().data());
+
+    std::string const removed = answer(writable_, {attribute.id, Op::del}, index);
+    EXPECT_EQ(removed, member->strRep().data());
+    EXPECT_EQ(listener_->heard(), told);
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::del}, index), none);
+    EXPECT_EQ(listener_->heard(), "");
+    EXPECT_EQ(answer(fixed_, {attribute.id, Op::count}), "0");
+  }
+
+  static std::string wrap(Mox::TypeTable const& table, std::nullptr_t) {
+    return table.type()->genericIf(static_cast<void const*>(nullptr), false)->strRep().data();
+  }
+
+  test::Random& random_;
+  std::deque<AnyValue> arguments_;
+  Ptr<Entity> const entity_;
+  Ptr<Listener> const listener_ = make<Listener>(*entity_);
+  Ptr<GenericIf> const writable_ = MoxType::genericIf(entity_, false);
+  Ptr<GenericIf> const fixed_ = MoxType::genericIf(entity_, true);
+};
+
+TEST(EntityTable, EveryAttributeIsTheSameThroughEveryDoor) {
+  test::Random random(1);
+  std::vector<MoxType*> const types = entityTypes();
+  EXPECT_GE(types.size(), 10u);
+  for (MoxType* const type : types) Visit(type, random).everyAttribute();
+}
+
+// The names, numbers and first values of the configuration's attributes; "-" is a collection.
+std::map<std::string, std::string> const declared = {
+    {"PortConfigBase",
+     "258 extPathCost 0, 259 defaultAdminPointToPoint 'autoDetect', "
+     "260 adminPointToPointMac 'autoDetect', 261 adminEdgePort false, "
+     "262 adminEdgePortDefault false, 263 autoEdgePort true, 264 autoEdgePortDefault true, "
+     "265 networkPort false, 266 networkPortDefault false, 267 mcheckVer 0, "
+     "268 bpduguard 'bpduguardDefault', 269 bpdufilter 'bpdufilterDefault', "
+     "270 guard 'guardDefault', 271 rateLimitEnabled 'rateLimitDefault', 272 rateLimitInterval 0, "
+     "273 rateLimitMaxCount 0, 274 portPriority 128, 275 spanTreeLogging 'loggingUseGlobal', "
+     "276 spanTreeLoggingDefault 'loggingUseGlobal', 277 acceptTaggedPdu false, "
+     "278 acceptTaggedPduDefault false, 279 allowedTag 0, 280 allowedTagDefault 0, "},
+    {"PortConfig",
+     "386 portNumber 0, 387 addr 00:00:00:00:00:00, 388 portChannelGuardEligible false, "
+     "389 linkPathCost 2000, 390 portHelloTime 2, 391 minPortHelloTime 1, 392 maxPortHelloTime 10, "
+     "393 defaultPortHelloTime 2, 394 restrictedRole false, 395 restrictedTcn false, "},
+    {"PortModeConfig", "258 portMode -, "},
+    {"MstiPortConfigBase", "258 intPathCost 0, 259 portPriority 255, "},
+    {"MstiPortConfig", "386 enabled false, 387 enabledNonce 0, 388 portStateReflected false, "},
+    {"MstiConfigBase", "258 instanceId 7, 259 bridgePriority 32768, "},
+    {"MstiConfig", "386 enabled false, 387 mstiPortConfig -, "},
+    {"StpiPortConfigBase", "258 extPathCost 0, "},
+    {"StpiPortConfig",
+     "386 useIeeeBpdus false, 387 usePvstBpdus false, 388 vlanId 0, 389 untagged false, "
+     "390 portMode 'portModeUnknown', 391 mstiPortConfig -, "},
+    {"StpiConfig", "258 stpiPortConfig -, 259 mstiConfig -, "},
+};
+
+TEST(EntityTable, ConfigurationStartsFromItsDefaults) {
+  Stp::InstanceId const instance(7);
+  void const* const arguments[] = {&instance};
+  for (auto const& [name, attributes] : declared) {
+    MoxType* const type = MoxType::typeNode(("Stp::" + name).c_str());
+    ASSERT_NE(type, nullptr) << name;
+    Ptr<Entity> const entity = type->table().make("new", arguments);
+    std::ostringstream found;
+    for (MoxAttr const& attribute : type->table().attributes) {
+      found << attribute.id << " " << attribute.name << " "
+            << (attribute.isCollection() ? String8("-")
+                                         : attribute.type->text(attribute.field(entity.get())))
+            << ", ";
+    }
+    EXPECT_EQ(found.str(), attributes) << name;
+    EXPECT_EQ(type->name(), name.c_str());
+    EXPECT_EQ(entity->fwkType(), type);
+    EXPECT_EQ(entity->references(), 1u);
+    EXPECT_EQ(entity->parent(), nullptr);
+    EXPECT_EQ(entity->attributeString(257), "unknown");
+  }
+}
+
+}  // namespace

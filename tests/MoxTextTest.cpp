@@ -1,0 +1,106 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+#include "Mox/Text.h"
+#include "Outcome.h"
+
+namespace Mox {
+namespace {
+
+TEST(MoxText, TextsReadBackFromTheirQuotedForm) {
+  for (char const* const text : {"", "plain", "it's", "back\\slash\\", "a, (b): {c}\n\t\xff"}) {
+    EXPECT_EQ(strepToValue<String8>(valueToStrep(String8(text))), text);
+  }
+  String8 const withNul(std::string_view("a\0b", 3));
+  EXPECT_EQ(strepToValue<String8>(valueToStrep(withNul)), withNul);
+  EXPECT_EQ(valueToStrep("Et1"), "'Et1'");
+
+  struct {
+    char const* text;
+    char const* answer;
+  } const cases[] = {
+      {" \t\r\nbare", "bare"},
+      {"bare ", "Mox::RangeException: junk at column 4 deserializing bare "},
+      {"a:b", "Mox::RangeException: junk at column 1 deserializing a:b"},
+      {" ", "Mox::RangeException: a text expected at column 1 of  "},
+      {"'open", "Mox::RangeException: a closing quote expected at column 5 of 'open"},
+      {"'open\\'", "Mox::RangeException: a closing quote expected at column 7 of 'open\\'"},
+  };
+  for (auto const& [text, answer] : cases) {
+    EXPECT_EQ(outcome([&] { return strepToValue<String8>(text); }), answer);
+  }
+}
+
+TEST(MoxText, IntegersKeepTheirLowBits) {
+  EXPECT_EQ(strepToValue<std::uint8_t>("257"), 1);
+  EXPECT_EQ(strepToValue<std::uint16_t>("-1"), 65535);
+  EXPECT_EQ(strepToValue<std::uint32_t>("+4294967298"), 2u);
+  EXPECT_EQ(strepToValue<std::uint32_t>("18446744073709551619"), 3u);
+  EXPECT_EQ(strepToValue<long long>("-9223372036854775808"), std::numeric_limits<long long>::min());
+  EXPECT_EQ(valueToStrep(std::numeric_limits<unsigned long long>::max()), "18446744073709551615");
+  for (char const* const text : {"", "-", "x1"}) {
+    EXPECT_EQ(outcome([&] { return valueToStrep(strepToValue<std::uint8_t>(text)); }),
+              "Mox::RangeException: an integer expected at column 0 of " + std::string(text));
+  }
+}
+
+TEST(MoxText, DoublesReadBackExactly) {
+  double const infinity = std::numeric_limits<double>::infinity();
+  for (double const value : {0.0, 0.1, 1.0 / 3, -1e300, 5e-324, 1.7976931348623157e308, infinity}) {
+    EXPECT_EQ(strepToValue<double>(valueToStrep(value)), value);
+  }
+  EXPECT_TRUE(std::signbit(strepToValue<double>(valueToStrep(-0.0))));
+  EXPECT_TRUE(std::isnan(strepToValue<double>(valueToStrep(std::nan("")))));
+  EXPECT_EQ(valueToStrep(0.1), "0.1");
+}
+
+TEST(MoxText, BooleansReadBack) {
+  EXPECT_EQ(valueToStrep(true), "true");
+  EXPECT_TRUE(strepToValue<bool>("true"));
+  EXPECT_FALSE(strepToValue<bool>("false"));
+  EXPECT_EQ(outcome([] { return valueToStrep(strepToValue<bool>("1")); }),
+            "Mox::RangeException: true or false expected at column 0 of 1");
+}
+
+// A reader never looks beyond the end that it is given.
+TEST(MoxText, ReadersStopAtTheirEnd) {
+  String8 const text = "12345'abc'";
+  String8::IteratorConst at(text);
+  EXPECT_EQ(sequenceToValue(at, String8::IteratorConst(text, 3), static_cast<long long*>(nullptr)),
+            123);
+  EXPECT_EQ(at.index(), 3u);
+  at.indexIs(5);
+  EXPECT_EQ(outcome([&] {
+              return sequenceToValue(at, String8::IteratorConst(text, 9),
+                                     static_cast<String8*>(nullptr));
+            }),
+            "Mox::RangeException: a closing quote expected at column 9 of 12345'abc'");
+  EXPECT_EQ(outcome([&]() -> String8 {
+              needString(at, String8::IteratorConst(text, 7), " 'ab");
+              return "matched";
+            }),
+            "Mox::RangeException: \" 'ab\" expected at column 7 of 12345'abc'");
+}
+
+TEST(MoxText, FormatsNumbersAndTexts) {
+  EXPECT_EQ(format("%s%d|%02x%02x|%lld|%u", "a%d", -4, 10, 255, -5000000000, 4294967295u),
+            "a%d-4|0aff|-5000000000|4294967295");
+}
+
+TEST(MoxText, ErrorsPassOnTheirTextAsItIs) {
+  EXPECT_EQ(outcome([]() -> String8 { throwRangeException("100%s"); }),
+            "Mox::RangeException: 100%s");
+}
+
+TEST(String8, ComparesByBytes) {
+  EXPECT_LT(String8("Mst"), String8("Mst1"));
+  EXPECT_LT(String8("z"), String8("\xc3"));
+  EXPECT_EQ(String8("a") + "b", "ab");
+  EXPECT_EQ(String8("foobar").hash(), 0xbf9cf968u);  // fixed, since peers and orders rely on it
+  EXPECT_EQ(String8().hash(), 0x811c9dc5u);
+}
+
+}  // namespace
+}  // namespace Mox

@@ -1,0 +1,420 @@
+// Who hears of a change, in which order, and what reactors may do while they are told.
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <functional>
+#include <limits>
+#include <new>
+
+#include "Stp/StpConfig.h"
+
+namespace {
+
+// Allocations of the whole process, for the test that wants none.
+std::atomic<std::size_t> allocations;
+
+void* allocate(std::size_t size) {
+  ++allocations;
+  if (void* const storage = std::malloc(size ? size : 1)) return storage;
+  throw std::bad_alloc();
+}
+
+}  // namespace
+
+void* operator new(std::size_t size) { return allocate(size); }
+void* operator new[](std::size_t size) { return allocate(size); }
+void operator delete(void* storage) noexcept { std::free(storage); }
+void operator delete[](void* storage) noexcept { std::free(storage); }
+void operator delete(void* storage, std::size_t) noexcept { std::free(storage); }
+void operator delete[](void* storage, std::size_t) noexcept { std::free(storage); }
+
+namespace Stp {
+namespace {
+
+using Mox::make;
+using Mox::Ptr;
+
+/// Writes its letter down when it hears of the path cost, then does what the test asks of it.
+class Watcher : public PortConfig::Notifiee {
+ public:
+  Watcher(std::string& heard, char letter) : heard_(heard), letter_(letter) {}
+  ~Watcher() override { heard_ += '~'; }
+
+  void onExtPathCost() override {
+    heard_ += letter_;
+    if (then) std::exchange(then, nullptr)();
+  }
+  void onNotificationException(Mox::AttributeId id) override {
+    heard_ += "!" + std::to_string(id) + " ";
+    if (throwsAgain) throw std::runtime_error("again");
+  }
+
+  std::function<void()> then;
+  bool throwsAgain = false;
+
+ protected:
+  bool isStreamAdapter() const override { return letter_ >= 'x'; }
+
+ private:
+  std::string& heard_;
+  char const letter_;
+};
+
+class Reactors : public testing::Test {
+ protected:
+  Ptr<Watcher> watcher(char letter) {
+    Ptr<Watcher> const made = make<Watcher>(heard_, letter);
+    made->isWeakReferenceIs(true);
+    made->isRegisteredNotifieeIs(true);
+    made->notifierIs(Ptr<Mox::PtrInterface const>(port_));
+    return made;
+  }
+  /// What the reactors write down when the path cost changes.
+  std::string change() {
+    if (port_) port_->extPathCostIs(PathCost(port_->extPathCost().value() + 1));
+    return std::exchange(heard_, "");
+  }
+
+  std::string heard_;
+  Ptr<PortConfig> port_ = make<PortConfig>("Et1");
+  Ptr<PortConfig> other_ = make<PortConfig>("Et2");
+  Ptr<Watcher> a_ = watcher('a'), b_ = watcher('b'), c_ = watcher('c'), d_;
+};
+
+TEST_F(Reactors, MayDoAnythingWhileTheyAreTold) {
+  struct Case {
+    char const* what;
+    std::function<void()> then;  // what the second of three does
+    char const* now;             // heard of the change that it is told of
+    char const* next;            // heard of the next one
+  };
+  Case const cases[] = {
+      {"unregisters itself", [&] { b_->isRegisteredNotifieeIs(false); }, "abc", "ac"},
+      {"unregisters one who has its turn", [&] { c_->isRegisteredNotifieeIs(false); }, "abc", "ab"},
+      {"drops one who has its turn", [&] { c_ = nullptr; }, "ab~", "ab"},
+      {"drops one who had it", [&] { a_ = nullptr; }, "ab~c", "bc"},
+      {"drops itself", [&] { b_ = nullptr; }, "ab~c", "ac"},
+      {"drops all", [&] { a_ = b_ = c_ = nullptr; }, "ab~~~", ""},
+      {"registers another", [&] { d_ = watcher('d'); }, "abc", "abcd"},
+      {"registers again", [&] { a_->notifierIs(nullptr), a_->notifierIs(port_); }, "abc", "bca"},
+      {"moves to another entity", [&] { b_->notifierIs(other_); }, "abc", "ac"},
+      {"changes the attribute", [&] { port_->extPathCostIs(PathCost(1000)); }, "ababcc", "abc"},
+      {"throws", [&] { throw std::runtime_error("b"); }, "ab!258 c", "abc"},
+      {"throws what is no exception", [&] { throw 1; }, "ab!258 c", "abc"},
+      {"ends the entity", [&] { port_ = nullptr; }, "abc", ""},
+  };
+  for (Case const& one : cases) {
+    SCOPED_TRACE(one.what);
+    port_ = make<PortConfig>("Et1");
+    d_ = nullptr;
+    a_ = watcher('a'), b_ = watcher('b'), c_ = watcher('c');
+    heard_.clear();
+    b_->then = one.then;
+    EXPECT_EQ(change(), one.now);
+    EXPECT_EQ(change(), one.next);
+    EXPECT_EQ(c_ ? c_->notifier() : port_.get(), port_.get());
+  }
+}
+
+TEST_F(Reactors, HearInTheOrderOfTheirRegistrationBehindStreamAdapters) {
+  Ptr<Watcher> const x = watcher('x');
+  Ptr<Watcher> const y = watcher('y');
+  EXPECT_EQ(change(), "yxabc");
+  a_->isRegisteredNotifieeIs(true);  // it is already
+  a_->isWeakReferenceIs(false);
+  EXPECT_EQ(change(), "yxabc");
+  a_->isWeakReferenceIs(true);
+  EXPECT_EQ(change(), "yxabc");
+  for (Ptr<Watcher> const& one : {a_, x}) {
+    one->hasNotificationActiveIs(false);
+    one->hasNotificationActiveIs(true);
+  }
+  EXPECT_EQ(change(), "xybca");
+  EXPECT_EQ(port_->reactors(), 5u);
+}
+
+// One that nobody refers to lives on by its mark, and so it hears.
+TEST_F(Reactors, HearWhileTheyLive) {
+  Watcher* const plain = c_.get();
+  plain->isNondestructingIs(true);
+  c_ = nullptr;
+  EXPECT_EQ(change(), "abc");
+  plain->isNondestructingIs(false);
+  EXPECT_EQ(change(), "~ab");
+}
+
+TEST_F(Reactors, FailingTwiceEndTheDelivery) {
+  b_->then = [] { throw std::runtime_error("once"); };
+  b_->throwsAgain = true;
+  EXPECT_THROW(port_->extPathCostIs(PathCost(5)), std::runtime_error);
+  EXPECT_EQ(std::exchange(heard_, ""), "ab!258 ");
+  EXPECT_EQ(port_->extPathCost(), PathCost(5));
+  EXPECT_EQ(change(), "abc");
+}
+
+TEST_F(Reactors, HearNothingWhileSwitchedOffOrMarked) {
+  a_->hasNotificationActiveIs(false);
+  b_->moxDoZombieReactors(true);
+  c_->isRegisteredNotifieeIs(false);
+  c_->hasNotificationActiveIs(false);
+  EXPECT_EQ(change(), "");
+  EXPECT_TRUE(b_->moxMarkedForDeletion());
+  a_->hasNotificationActiveIs(true);
+  b_->moxDoZombieReactors(false);
+  c_->hasNotificationActiveIs(true);  // it was not registered before either
+  EXPECT_EQ(change(), "ab");
+  b_->moxDoZombieReactors(true);
+  b_ = nullptr;
+  EXPECT_EQ(change(), "~a");
+}
+
+TEST_F(Reactors, WatchOneEntityOfTheirType) {
+  EXPECT_EQ(a_->name(), "Et1");
+  EXPECT_EQ(port_->references(), 1u);  // weak ones hold nothing
+  a_->isWeakReferenceIs(false);
+  EXPECT_EQ(port_->references(), 2u);
+  a_->notifierIs(other_);
+  a_->notifierIs(other_);
+  EXPECT_EQ(port_->references(), 1u);
+  EXPECT_EQ(other_->references(), 2u);
+  EXPECT_EQ(other_->reactors(), 1u);
+  EXPECT_EQ(a_->notifier(), other_.get());
+
+  a_->notifierIs(make<PortModeConfig>("modes"));
+  EXPECT_EQ(a_->notifier(), nullptr);
+  EXPECT_EQ(a_->name(), "");
+  EXPECT_EQ(other_->references(), 1u);
+  EXPECT_EQ(other_->reactors(), 0u);
+  EXPECT_EQ(change(), "bc");
+
+  a_->notifierIs(port_);
+  port_ = nullptr;  // a_ holds it
+  EXPECT_EQ(a_->notifier()->name(), "Et1");
+  a_ = nullptr;
+  EXPECT_EQ(b_->notifier(), nullptr);
+}
+
+/// Notes the names of the handlers that are called.
+template <class Base>
+class Named : public Base {
+ public:
+  explicit Named(Mox::Entity& entity) {
+    this->isWeakReferenceIs(true);
+    this->isRegisteredNotifieeIs(true);
+    this->notifierIs(Ptr<Mox::PtrInterface const>(&entity));
+  }
+  void onIsNondestructing() override { heard += "isNondestructing "; }
+  void onZeroReferences() override { heard += "zeroReferences "; }
+  void onParent() override { heard += "parent "; }
+  std::string take() { return std::exchange(heard, ""); }
+
+  std::string heard;
+};
+
+#define HEARS(Attribute) \
+  void on##Attribute() override { heard += #Attribute " "; }
+#define HEARS_KEY(Attribute, Key)                                             \
+  void on##Attribute(Key key) override {                                      \
+    heard += #Attribute + std::string("(") + valueToStrep(key).data() + ") "; \
+  }                                                                           \
+  HEARS(Attribute) HEARS(Attribute##moxImmediate)
+
+struct BaseWatcher : Named<PortConfigBase::NotifieeConst> {
+  using Named::Named;
+  HEARS(ExtPathCost)
+  HEARS(DefaultAdminPointToPoint)
+  HEARS(McheckVer)
+  HEARS(AllowedTag)
+};
+struct PortWatcher : Named<PortConfig::NotifieeConst> {
+  using Named::Named;
+  HEARS(ExtPathCost)
+  HEARS(DefaultAdminPointToPoint)
+  HEARS(McheckVer)
+  HEARS(AllowedTag)
+  HEARS(PortNumber)
+  HEARS(PortHelloTime)
+  HEARS(RestrictedTcn)
+};
+
+TEST(ReactorTypes, HearWhatTheirTypeDeclares) {
+  Ptr<PortConfig> const port = make<PortConfig>("Et1");
+  Ptr<BaseWatcher> const base = make<BaseWatcher>(*port);
+  Ptr<PortWatcher> const derived = make<PortWatcher>(*port);
+  std::tuple<std::function<void()>, char const*, bool> const changes[] = {
+      {[&] { port->isNondestructingIs(true); }, "isNondestructing ", true},
+      {[&] { port->isNondestructingIs(false); }, "isNondestructing ", true},
+      {[&] { port->zeroReferencesIs(false); }, "zeroReferences ", true},
+      {[&] { port->extPathCostIs(PathCost(3)); }, "ExtPathCost ", true},
+      {[&] {
+         port->defaultAdminPointToPointIs(PortConfigBase::AdminPointToPointMacType::forceTrue);
+       },
+       "DefaultAdminPointToPoint ", true},
+      {[&] { EXPECT_EQ(port->mcheckVerInc(65535), 65535); }, "McheckVer ", true},
+      {[&] { EXPECT_EQ(port->mcheckVerInc(5), 4); }, "McheckVer ", true},
+      {[&] { EXPECT_EQ(port->mcheckVerInc(0), 4); }, "", true},
+      {[&] { port->allowedTagIs(Bridging::VlanIdOrNone(4095)); }, "AllowedTag ", true},
+      {[&] { port->portNumberIs(PortNumber(7)); }, "PortNumber ", false},
+      {[&] { port->portHelloTimeIs(10); }, "PortHelloTime ", false},
+      {[&] { port->restrictedTcnIs(true); }, "RestrictedTcn ", false},
+  };
+  for (auto const& [change, heard, byBase] : changes) {
+    change();
+    EXPECT_EQ(derived->take(), heard);
+    EXPECT_EQ(base->take(), byBase ? heard : "");
+  }
+}
+
+TEST(ReactorTypes, HearOfEveryOtherValueOnce) {
+  Ptr<PortConfig> const port = make<PortConfig>("Et1");
+  auto const count = [&](auto&& set) {
+    struct Counter : Mox::Entity::NotifieeConst {
+      int calls = 0;
+
+     protected:
+      void changed(Mox::AttributeId, void const*) override { ++calls; }
+    };
+    Ptr<Counter> const counter = make<Counter>();
+    counter->isRegisteredNotifieeIs(true);
+    counter->notifierIs(port);
+    set();
+    return counter->calls;
+  };
+  double const noNumber = std::numeric_limits<double>::quiet_NaN();
+  double third = 1;
+  third /= 3;
+  EXPECT_EQ(count([&] { port->rateLimitIntervalIs(-0.0); }), 0);
+  EXPECT_EQ(count([&] { port->rateLimitIntervalIs(third); }), 1);
+  EXPECT_EQ(count([&] { port->rateLimitIntervalIs(third); }), 0);
+  EXPECT_EQ(count([&] { port->rateLimitIntervalIs(noNumber); }), 1);
+  EXPECT_EQ(count([&] { port->rateLimitIntervalIs(noNumber); }), 1);
+  EXPECT_EQ(count([&] { port->portHelloTimeIs(2); }), 0);
+  for (std::uint32_t const refused : {0u, 11u}) {
+    EXPECT_EQ(count([&] { EXPECT_THROW(port->portHelloTimeIs(refused), Mox::RangeException); }), 0);
+  }
+  EXPECT_EQ(port->portHelloTime(), 2u);
+}
+
+TEST(ReactorTypes, CostNothingWhereThereAreNone) {
+  Ptr<PortConfig> const port = make<PortConfig>("Et1");
+  Ptr<PortConfigBase> const base = port;
+  auto const changes = [&](std::uint32_t value) {
+    std::size_t const before = allocations;
+    base->extPathCostIs(PathCost(value));
+    port->linkPathCostIs(PathCost(value));
+    port->addrIs(Movra::EthAddr({0, 0, 0, 0, 0, static_cast<unsigned char>(value)}));
+    port->rateLimitIntervalIs(value);
+    port->mcheckVerInc(static_cast<std::uint16_t>(value));
+    return allocations - before;
+  };
+  EXPECT_EQ(changes(3), 0u);
+  Ptr<PortWatcher> const watcher = make<PortWatcher>(*port);
+  watcher->heard.reserve(100);
+  EXPECT_EQ(changes(4), 0u);  // neither do a few
+  EXPECT_EQ(watcher->heard, "ExtPathCost McheckVer ");
+}
+
+struct InstanceWatcher : Named<StpiConfig::Notifiee> {
+  using Named::Named;
+  HEARS_KEY(StpiPortConfig, Mox::Name)
+  HEARS_KEY(MstiConfig, Mox::Name)
+};
+
+class EntityEnd : public testing::Test {
+ protected:
+  Ptr<StpiConfig> instance_ = make<StpiConfig>("Mst");
+  Ptr<StpiPortConfig> const port_ = instance_->stpiPortConfigIs("Et1");
+  Ptr<MstiConfig> const tree_ = instance_->mstiConfigIs("Mst1", InstanceId(1));
+  Ptr<InstanceWatcher> const watcher_ = make<InstanceWatcher>(*instance_);
+};
+
+TEST_F(EntityEnd, TellsReactorsAndLeavesMembersWithoutParent) {
+  Ptr<MstiPortConfig> const target = tree_->mstiPortConfigIs("Et1");
+  port_->mstiPortConfigIs(InstanceId(1), target);
+  EXPECT_EQ(target->references(), 3u);
+  EXPECT_EQ(port_->parent(), instance_);
+  EXPECT_EQ(target->fullName(), "Mst/Mst1/Et1");
+
+  instance_ = nullptr;
+  EXPECT_EQ(watcher_->take(), "zeroReferences StpiPortConfig('Et1') MstiConfig('Mst1') ");
+  EXPECT_EQ(watcher_->notifier(), nullptr);
+  EXPECT_EQ(port_->parent(), nullptr);
+  EXPECT_EQ(tree_->parent(), nullptr);
+  EXPECT_EQ(target->fullName(), "Mst1/Et1");
+  EXPECT_EQ(port_->mstiPortConfig(InstanceId(1)), target);
+}
+
+TEST_F(EntityEnd, WaitsWhileTheEntityIsNondestructing) {
+  StpiConfig* const plain = instance_.get();
+  plain->isNondestructingIs(true);
+  plain->isNondestructingIs(true);
+  instance_ = nullptr;
+  EXPECT_EQ(watcher_->take(), "isNondestructing ");
+  plain->stpiPortConfigIs("Et2");
+  EXPECT_EQ(watcher_->take(), "StpiPortConfig('Et2') ");
+  EXPECT_EQ(watcher_->notifier(), plain);
+  plain->isNondestructingIs(false);
+  EXPECT_EQ(watcher_->take().substr(0, 32), "isNondestructing zeroReferences ");
+  EXPECT_EQ(watcher_->notifier(), nullptr);
+}
+
+TEST_F(EntityEnd, IsOnlyAnnouncedByTheHook) {
+  instance_->zeroReferencesIs(true);
+  EXPECT_EQ(watcher_->take(), "zeroReferences ");
+  EXPECT_EQ(instance_->stpiPortConfig("Et1"), port_);
+}
+
+/// Takes its entity back when it hears of the end, or puts members back that go.
+struct Saver : StpiConfig::Notifiee {
+  explicit Saver(Ptr<StpiConfig> const& entity) {
+    isWeakReferenceIs(true);
+    isRegisteredNotifieeIs(true);
+    notifierIs(entity);
+  }
+  void onZeroReferences() override {
+    if (saves) saved = notifier();
+  }
+  void onStpiPortConfig(Mox::Name name) override {
+    if (then && !notifier()->stpiPortConfig(name)) then(*notifier()->stpiPortConfigIs(name));
+  }
+  using StpiConfig::Notifiee::onStpiPortConfig;
+
+  bool saves = false;
+  Ptr<StpiConfig> saved;
+  std::function<void(StpiPortConfig&)> then;
+};
+
+TEST_F(EntityEnd, IsPutOffByAReferenceThatIsKept) {
+  Ptr<Saver> const saver = make<Saver>(instance_);
+  saver->saves = true;
+  instance_ = nullptr;
+  ASSERT_NE(saver->saved, nullptr);
+  EXPECT_EQ(saver->saved->references(), 1u);
+  EXPECT_EQ(saver->saved->stpiPortConfig("Et1"), port_);
+  Ptr<StpiPortConfig> const later = saver->saved->stpiPortConfigIs("Et2");
+  saver->saved = nullptr;
+  EXPECT_EQ(saver->notifier(), nullptr);
+  EXPECT_EQ(later->parent(), nullptr);
+}
+
+// The member that a reactor puts back goes too, while its owner is still whole.
+TEST_F(EntityEnd, TakesAlongWhatReactorsPutBack) {
+  struct Orphan : Named<StpiPortConfig::Notifiee> {
+    using Named::Named;
+    void onZeroReferences() override {
+      Ptr<StpiConfig> const owner(notifier()->parent());
+      heard += owner && owner->stpiPortConfig(name()) ? "held " : "free ";
+    }
+  };
+  Ptr<Saver> const saver = make<Saver>(instance_);
+  Ptr<Orphan> orphan;
+  saver->then = [&](StpiPortConfig& member) { orphan = make<Orphan>(member); };
+  instance_ = nullptr;
+  ASSERT_NE(orphan, nullptr);
+  EXPECT_EQ(orphan->take(), "parent free ");
+  EXPECT_EQ(orphan->notifier(), nullptr);
+}
+
+}  // namespace
+}  // namespace Stp
