@@ -108,6 +108,7 @@ void Demuxer::forget(StreamAdapter& adapter) {
     if (isOwn(member->id_)) forget(*member);
   }
   gone_.push_back(adapter.id_);
+  missed_.insert(adapter.moxNotifier());
   adapterDel(adapter);
 }
 
@@ -339,8 +340,11 @@ void Demuxer::handleAnnouncement(MsgHeader const& header, In& in) {
 void Demuxer::handleGone(StreamAdapter& adapter) {
   Ptr<Entity> const entity(adapter.moxNotifier());
   if (adapter.id_ == directoryId || !entity) throwRangeException("a directory is never gone");
-  // Its members may outlive it, in references; the peer says of each when it is gone.
-  for (Ptr<StreamAdapter> const& member : adapter.members()) member->released();
+  // Its members may outlive it, in references. The peer says when its own are gone, but may have
+  // refused those that this end announced meanwhile.
+  for (Ptr<StreamAdapter> const& member : adapter.members()) {
+    isOwn(member->id_) ? forget(*member) : member->released();
+  }
   bool const isReplica = !isOwn(adapter.id_);
   adapterDel(adapter);
   if (isReplica) letGo(*entity);

@@ -2,54 +2,19 @@
 // which bare records of 40 bytes pass through the same socket.
 
 #include <benchmark/benchmark.h>
-#include <poll.h>
-#include <sys/socket.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
-#include <chrono>
-#include <cstdlib>
-#include <functional>
 #include <vector>
 
-#include "Mox/Connection.h"
 #include "Stp/StpConfig.h"
+#include "bench/TwoProcesses.h"
 
 namespace {
 
+using bench::seconds;
+using bench::waitFor;
+
 constexpr std::uint32_t changes = 20'000'000;
 constexpr std::size_t bufferSize = 256 * 1024;
-
-void waitFor(int socket, short events) {
-  pollfd poll{socket, events, 0};
-  ::poll(&poll, 1, -1);
-}
-
-/// Runs `receive` in a process of its own and `send` in this one, with a socket between them. The
-/// clock stops when the receiver has said that it is done.
-double seconds(std::function<void(int)> const& send, std::function<void(int)> const& receive) {
-  int sockets[2];
-  if (socketpair(AF_UNIX, SOCK_STREAM, 0, sockets) != 0) std::abort();
-  for (int socket : sockets) {
-    int const size = 1 << 20;
-    setsockopt(socket, SOL_SOCKET, SO_SNDBUF, &size, sizeof size);
-  }
-  pid_t const receiver = fork();
-  if (receiver == 0) {
-    close(sockets[0]);
-    receive(sockets[1]);
-    _exit(0);
-  }
-  close(sockets[1]);
-  auto const start = std::chrono::steady_clock::now();
-  send(sockets[0]);
-  int status = 0;
-  waitpid(receiver, &status, 0);
-  std::chrono::duration<double> const time = std::chrono::steady_clock::now() - start;
-  close(sockets[0]);
-  if (status != 0) std::abort();
-  return time.count();
-}
 
 void BareRecords(benchmark::State& state) {
   constexpr std::size_t all = changes * std::size_t{40};
@@ -112,7 +77,7 @@ void ChangesHeard(benchmark::State& state) {
             }
             port->rateLimitMaxCountIs(i);
           }
-          while (!connection.toSend().empty() && connection.pump(socket)) waitFor(socket, POLLOUT);
+          bench::flush(connection, socket);
         },
         [&](int socket) {
           auto const replicas = Mox::make<Mox::Dir>("replicas");
