@@ -44,7 +44,7 @@ class Demuxer::Waiter : public Entity::NotifieeConst {
 
 Demuxer::Demuxer(Ptr<Dir> const& published, Ptr<Dir> const& replicas, std::uint32_t flags,
                  std::size_t room, String8 peerName)
-    : out_(make<Out>(room)), replicas_(replicas), peerName_(std::move(peerName)) {
+    : out_(make<Out>(room)), replicas_(replicas), peerName_(std::move(peerName)), flags_(flags) {
   out_ << magic << formatVersion;
   if (replicas) {
     replicator_ =
@@ -107,7 +107,7 @@ void Demuxer::forget(StreamAdapter& adapter) {
   for (Ptr<StreamAdapter> const& member : adapter.members()) {
     if (isOwn(member->id_)) forget(*member);
   }
-  gone_.push_back(adapter.id_);
+  gone_.push_back({adapter.id_, received_});
   missed_.insert(adapter.moxNotifier());
   adapterDel(adapter);
 }
@@ -140,7 +140,6 @@ void Demuxer::flowOutIs(StreamAdapter& adapter) {
 
 void Demuxer::handleFlowOut() {
   if (!gone_.empty()) writeGone();
-  if (!missed_.empty()) oweMissed();
   while (!flowing_.empty() && out_->hasSufficientBuffer()) {
     Ptr<StreamAdapter> const adapter = std::move(flowing_.front());
     flowing_.pop_front();
@@ -211,13 +210,14 @@ void Demuxer::writeAnnouncement(StreamAdapter& adapter, std::uint32_t word) {
 void Demuxer::entityGone(StreamAdapter& adapter) {
   EntityId const id = adapter.id_;
   adapterDel(adapter);
-  gone_.push_back(id);
+  gone_.push_back({id, received_});
   writeGone();
 }
 
 void Demuxer::writeGone() {
   while (!gone_.empty() && out_->hasSufficientBuffer()) {
-    Out::Record record(*out_, {gone_.back(), Entity::zeroReferences});
+    Out::Record record(*out_, {gone_.back().entity, Entity::zeroReferences});
+    out_->put(gone_.back().at);
     record.end();
     gone_.pop_back();
   }
@@ -232,11 +232,12 @@ void Demuxer::receivedIs(std::span<unsigned char const> bytes) {
   if (handling_) return;
   Ptr<Demuxer> const held(this);
   handling_ = true;
-  handleInput();
-  while (!closed_ && !later_.empty()) {
+  for (;;) {
+    handleInput();
+    if (hasPeerLost_ || !missed_.empty()) oweMissed();
+    if (closed_ || later_.empty()) break;
     input_.insert(input_.end(), later_.begin(), later_.end());
     later_.clear();
-    handleInput();
   }
   handling_ = false;
 }
@@ -281,8 +282,7 @@ void Demuxer::handleRecord(std::span<unsigned char const> record) {
                                            ? replicator_
                                            : Ptr<StreamAdapter>(this->adapter(header.entity));
     if (header.attribute == Entity::zeroReferences) {
-      if (adapter) handleGone(*adapter);  // else it is gone at both ends
-      return;
+      return handleGone(header.entity, in.nextU32());
     }
     if (!adapter) throwRangeException("a record for an unknown entity");
     adapter->handleAttrDeserialization(header, in);
@@ -295,8 +295,6 @@ void Demuxer::handleRecord(std::span<unsigned char const> record) {
 }
 
 void Demuxer::handleAnnouncement(MsgHeader const& header, In& in) {
-  Ptr<StreamAdapter> const replicator(replicator_);
-  if (!replicator) throwRangeException("an announcement where no replicas are kept");
   TypeTable const* type = nullptr;
   In arguments;
   EntityId id = 0;
@@ -325,40 +323,72 @@ void Demuxer::handleAnnouncement(MsgHeader const& header, In& in) {
   if (!type) throwRangeException("an announcement of an unknown type");
   ReceivedArguments const received(*type, &arguments);
   if (header.word == memberWord) {
+    Ptr<StreamAdapter> const replicator(replicator_);
+    if (!replicator) throwRangeException("an announcement where no replicas are kept");
     MoxAttr const& entries = *Dir::moxTable.find(Dir::entityId);
     return replicator->receiveMember(entries, *type, received, id);
   }
   if (id < 4 || isOwn(id) || adapter(id)) throwRangeException("an announcement without an id");
+  if (!replicator_ && flags_ & StreamAdapter::readOnlyRemote) {
+    throwRangeException("an announcement to a publisher that takes no changes");
+  }
   Ptr<Entity> const entity = type->make(received.name(), received.others().data());
   // Only references will hold it, and they are on their way.
-  adapterIs(*entity, id, replicator->flags_ & StreamAdapter::inheritedFlags)
-      .isWeakReferenceIs(false);
+  std::uint32_t const flags = StreamAdapter::inheritedFlags & ~StreamAdapter::readOnlyRemote;
+  adapterIs(*entity, id, flags_ & flags).isWeakReferenceIs(false);
 }
 
 // The peer's entity is gone. What this end still has of it the peer is to get again: an entity in a
 // collection that this end announces, and the references to it.
-void Demuxer::handleGone(StreamAdapter& adapter) {
-  Ptr<Entity> const entity(adapter.moxNotifier());
-  if (adapter.id_ == directoryId || !entity) throwRangeException("a directory is never gone");
-  // Its members may outlive it, in references. The peer says when its own are gone, but may have
-  // refused those that this end announced meanwhile.
-  for (Ptr<StreamAdapter> const& member : adapter.members()) {
-    isOwn(member->id_) ? forget(*member) : member->released();
+void Demuxer::handleGone(EntityId id, std::uint32_t at) {
+  if (isOwn(id)) {
+    bool const isFirst = !hasPeerLost_ || static_cast<std::int32_t>(at - peerLostAt_) < 0;
+    if (isFirst) peerLostAt_ = at;
+    hasPeerLost_ = true;
   }
-  bool const isReplica = !isOwn(adapter.id_);
-  adapterDel(adapter);
-  if (isReplica) letGo(*entity);
-  if (entity->references() > 1) missed_.insert(entity.get());
+  StreamAdapter* const adapter = this->adapter(id);
+  if (!adapter) return;  // it is gone at both ends
+  Ptr<Entity> const entity(adapter->moxNotifier());
+  auto const members = adapter->members();
+  if (isDoubtful(*adapter)) gone_.push_back({id, received_});  // announced again since, in vain
+  adapterDel(*adapter);
+  bool const isLeft = entity->references() > 1;
+  if (isLeft) missed_.insert(entity.get());
+  // Its members may outlive it, in references. With an entity that is announced again they are,
+  // too.
+  for (Ptr<StreamAdapter> const& member : members) {
+    if (isOwn(member->id_) && (isLeft || isDoubtful(*member))) {
+      forget(*member);
+    } else {
+      member->isWeakReferenceIs(false);
+    }
+  }
   Ptr<Entity> const owner = entity->parent();
   StreamAdapter* const announcer = owner ? this->adapter(*owner) : nullptr;
-  if (!announcer || !announcer->isAnnouncer()) return;
-  MoxAttr const* const attribute = owner->fwkType()->table().find(entity->parentAttrId());
-  if (attribute) announcer->owe(*attribute, &entity->name());
+  if (announcer && announcer->isAnnouncer()) {
+    MoxAttr const* const attribute = owner->fwkType()->table().find(entity->parentAttrId());
+    if (attribute) announcer->owe(*attribute, &entity->name());
+  }
+  if (!isOwn(id)) letGo(*entity);
+}
+
+bool Demuxer::isDoubtful(StreamAdapter const& adapter) const {
+  return hasPeerLost_ && isOwn(adapter.id_) &&
+         static_cast<std::int32_t>(adapter.lastSent_ - peerLostAt_) > 0;
 }
 
 void Demuxer::oweMissed() {
+  std::vector<Ptr<Entity>> doubtful;
+  for (auto const& [id, adapter] : adapters_) {
+    if (isDoubtful(*adapter) && !adapter->moxNotifier()->parent()) {
+      doubtful.emplace_back(adapter->moxNotifier());
+    }
+  }
+  for (Ptr<Entity> const& entity : doubtful) forget(*adapter(*entity));
+  hasPeerLost_ = false;
+
   auto const missed = std::exchange(missed_, {});
-  if (lastId_ == 0) return;  // this end has announced nothing
+  if (lastId_ == 0 || missed.empty()) return;
   for (auto const& [id, adapter] : adapters_) {
     if (isOwn(id)) adapter->oweReferences(missed);
   }

@@ -72,6 +72,9 @@ class MOX_API Demuxer : public PtrInterface {
   void writeAnnouncement(StreamAdapter& adapter, std::uint32_t word);
   /// Lets the adapters go on that wait for the target of a reference.
   void wake(Entity const& target);
+  /// Whether the peer may have refused what this end announced last, for it had lost the owner by
+  /// then.
+  bool isDoubtful(StreamAdapter const& adapter) const;
   void oweMissed();
   void entityGone(StreamAdapter& adapter);
   void writeGone();
@@ -79,11 +82,12 @@ class MOX_API Demuxer : public PtrInterface {
   void handleInput();
   void handleRecord(std::span<unsigned char const> record);
   void handleAnnouncement(MsgHeader const& header, In& in);
-  void handleGone(StreamAdapter& adapter);
+  void handleGone(EntityId id, std::uint32_t at);
 
   Ptr<Out> const out_;
   Ptr<Dir> const replicas_;
   String8 const peerName_;
+  std::uint32_t const flags_;
   Ptr<StreamAdapter> publisher_;   // announces the entities of the published directory
   Ptr<StreamAdapter> replicator_;  // applies the peer's announcements to the other one
 
@@ -91,8 +95,14 @@ class MOX_API Demuxer : public PtrInterface {
   EntityId lastId_ = 0;
   std::deque<Ptr<StreamAdapter>> flowing_;                  // adapters that may write what they owe
   std::unordered_map<Entity const*, Ptr<Waiter>> waiters_;  // by the target they wait for
-  std::vector<EntityId> gone_;                // entities whose end the peer has not been told yet
+  struct Gone {
+    EntityId entity;
+    std::uint32_t at;  // how many records this end had read
+  };
+  std::vector<Gone> gone_;                    // entities whose end the peer has not been told yet
   std::unordered_set<Entity const*> missed_;  // entities here that the peer has lost
+  bool hasPeerLost_ = false;                  // an entity that this end announced
+  std::uint32_t peerLostAt_ = 0;              // how many records it had read then
 
   std::vector<unsigned char> input_;
   std::vector<unsigned char> later_;  // arrived while a record was being applied

@@ -106,7 +106,7 @@ class Snapshot {
   Ptr<Entity::NotifieeConst> next() {
     while (next_ < size_) {
       auto reactor = Ptr<Entity::NotifieeConst>::adopt(all()[next_++]);
-      if (next_ == 1 || reactor->references() > 1 || reactor->isNondestructing()) return reactor;
+      if (reactor->references() > 1 || reactor->isNondestructing()) return reactor;
     }
     return nullptr;
   }

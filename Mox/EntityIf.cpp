@@ -253,7 +253,6 @@ bool GenericIfEntity::moxOnAttribute(AttributeId id, std::uint8_t* count) {
 }
 
 void GenericIfEntity::changed(AttributeId id, void const* key) {
-  if (id == Entity::zeroReferences) return hasNotificationActiveIs(false);
   MoxAttr const* const attribute = type_->table().find(id);
   if (!attribute) return;
   if (!attribute->isCollection()) {

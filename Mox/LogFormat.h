@@ -14,6 +14,7 @@
 //   reference collection      key, entity id U64    removal: key
 //   owned collection          name, the member's other constructor arguments, its entity id;
 //                             word 151              removal: name
+//   end of an entity (5)      how many records the sender had read by then, U32
 //   transaction marker        attribute I32, type U8, number U32
 //   announcement              sections of an entity that no owned collection announces: its type
 //   names,

@@ -24,6 +24,11 @@ bool anySent(TypeTable const& table, Visit&& visit) {
   return false;
 }
 
+/// The attribute that a removal, which has its negative number, is about.
+AttributeId attributeOf(AttributeId id) {
+  return id < 0 ? static_cast<AttributeId>(0u - static_cast<std::uint32_t>(id)) : id;
+}
+
 }  // namespace
 
 /// While it lives, a received change is being applied, and the adapter sends nothing for its
@@ -99,7 +104,10 @@ bool StreamAdapter::mayWrite() const {
 void StreamAdapter::changed(AttributeId id, void const* key) {
   if (!log_ || log_->isClosed() || flags_ & outputMuted) return;
   MoxAttr const* const attribute = table_->find(id);
-  if (!attribute || !attribute->isSent()) return;
+  if (!attribute || !attribute->isSent()) {
+    if (id == Entity::parentId && !moxNotifier()->parent()) confirmed(false);
+    return;
+  }
   if (id_ == directoryId && !attribute->isCollection()) return;
   Applying* const applying = Applying::find(log_->applying_, *this, *attribute, key);
   if (applying && !std::exchange(applying->isTold, true)) return;
@@ -202,7 +210,7 @@ void StreamAdapter::writeMember(MoxAttr const& attribute, Entity& member, bool i
     if (!known) log_->adapterDel(adapter);
     throw;
   }
-  lastSent_ = log_->out()->records();
+  lastSent_ = adapter.lastSent_ = log_->out()->records();
   if (!known || (inWalk && adapter.isAnnouncer())) adapter.oweAll();
 }
 
@@ -408,7 +416,7 @@ void StreamAdapter::handleAttrDeserialization(MsgHeader const& header, In& in) {
 
   EntityId member = 0;
   if (id == wrappedId || id == -wrappedId) id = unwrap(in, member);
-  MoxAttr const& attribute = received(id < 0 ? -id : id);
+  MoxAttr const& attribute = received(attributeOf(id));
   if (attribute.kind == Kind::local) return;  // it has no place on a log, though a peer may send it
   if (!attribute.isCollection()) {
     receiveScalar(attribute, in);
@@ -438,7 +446,7 @@ AttributeId StreamAdapter::unwrap(In& in, EntityId& member) const {
   AttributeId found = 0;
   for (std::size_t at = 4; at + 4 <= listEnd; at += 4) {
     auto const id = static_cast<AttributeId>(in.nextU32());
-    MoxAttr const* const attribute = found ? nullptr : table_->find(id < 0 ? -id : id);
+    MoxAttr const* const attribute = found ? nullptr : table_->find(attributeOf(id));
     if (attribute && attribute->kind == Kind::owned) found = id;
   }
   if (!found) throwRangeException("a wrapped record names no collection");
@@ -552,7 +560,8 @@ void StreamAdapter::receiveRemoval(MoxAttr const& attribute, void const* key) {
   if (member && attribute.kind == Kind::owned) {
     Entity& entity = *static_cast<EntityCollection&>(members).entityOf(*member);
     if (StreamAdapter* const adapter = log_->adapter(entity)) {
-      adapter->released();
+      // References on their way may still name the member; the peer says when it is gone.
+      adapter->isWeakReferenceIs(false);
     } else if (!isAnnouncer()) {
       Demuxer::letGo(entity);
     }
@@ -586,10 +595,12 @@ void StreamAdapter::receiveMember(MoxAttr const& attribute, TypeTable const& typ
       throwRangeException("an announcement without an id");
     }
     if (known && (!member || known->moxNotifier() != member.get())) {
-      if (isAnnouncer() || !Demuxer::isOwn(id)) {
+      Ptr<Entity> const other(known->moxNotifier());
+      if (isAnnouncer() || other->parent()) {
         throwRangeException("an announcement under the id of another entity");
       }
-      // This end made it and has lost it since. The peer hears so, and announces its own anew.
+      // It was a member here until a moment ago. The peer hears that it is gone, and announces its
+      // own anew.
       return log_->forget(*known);
     }
     if (member && !known) {
@@ -605,9 +616,9 @@ void StreamAdapter::receiveMember(MoxAttr const& attribute, TypeTable const& typ
         {
           Applying removing(*this, attribute, &name);
           receiveRemoval(attribute, &name);
+          member = members.entity(name);
         }
         if (!log_) return;
-        member = members.entity(name);
       }
       if (member) log_->adapterIs(*member, id, flags_ & inheritedFlags);
     }
@@ -619,23 +630,15 @@ void StreamAdapter::receiveMember(MoxAttr const& attribute, TypeTable const& typ
       if (!log_) return;
     }
     if (MapMember const* const entry = members.find(&name)) entry->moxMarkedForDeletionIs(false);
-    if (StreamAdapter* const adapter = log_->adapter(*member)) adapter->confirmed();
+    if (StreamAdapter* const adapter = log_->adapter(*member)) adapter->confirmed(true);
   });
 }
 
-// The entity has left its collection. References on their way may still name it, so it is kept in
-// step until the peer says that it is gone.
-void StreamAdapter::released() {
-  isWeakReferenceIs(false);
-  flags_ &= ~unconfirmed;
-  log_->flowOutIs(*this);
-}
-
-// The peer has told a member that was in question.
-void StreamAdapter::confirmed() {
+// A member in question is confirmed, or it has left its collection, so that nobody will confirm it.
+void StreamAdapter::confirmed(bool byPeer) {
   if (!(flags_ & unconfirmed)) return;
   flags_ &= ~unconfirmed;
-  if (!isAnnouncer()) flowOut_ = nullptr;  // the peer's state is on its way and wins
+  if (byPeer && !isAnnouncer()) flowOut_ = nullptr;  // the peer's state is on its way and wins
   log_->flowOutIs(*this);
 }
 

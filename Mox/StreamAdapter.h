@@ -99,8 +99,7 @@ class MOX_API StreamAdapter : public Entity::NotifieeConst {
   void receiveRemoval(MoxAttr const& attribute, void const* key);
   /// The adapters that the entity's members have on this log.
   std::vector<Ptr<StreamAdapter>> members() const;
-  void confirmed();
-  void released();
+  void confirmed(bool byPeer);
   void handleAttrTransaction(MoxAttr const& attribute, AttrTransactionType type);
   void syncModeIs(std::uint32_t mode);
 

@@ -269,6 +269,7 @@ void EntityWriter::emit(Code& code) const {
     code.source += nested.source;
   }
   Names const names = {{"api", library_.api()},
+                       {"doc", type_.doc},
                        {"ns", file_.nameSpace},
                        {"class", type_.name},
                        {"base", baseClass()},
@@ -289,7 +290,7 @@ void EntityWriter::emit(Code& code) const {
                        {"factory", std::string(1, static_cast<char>(std::tolower(type_.name[0]))) +
                                        type_.name.substr(1) + "Factory"}};
   code.header += fill(R"(
-@before@class @api@ @class@ : public @base@ {
+@before@@doc@class @api@ @class@ : public @base@ {
  public:
   class NotifieeConst;
   class Notifiee;

@@ -45,7 +45,7 @@ constinit Mox::TypeTable const @id@__table = {
 
 void writeEnum(Library const& library, File const& file, Enum const& enumeration, Code& code) {
   std::string const& name = enumeration.name;
-  code.header += "\n" + declaration(enumeration) +
+  code.header += "\n" + enumeration.doc + declaration(enumeration) +
                  fill(R"(
 @api@ extern Mox::TypeTable const @name@__table;
 inline Mox::TypeTable const& moxTable(@name@) { return @name@__table; }

@@ -99,7 +99,7 @@ void LayoutWriter::emit(Code& code) const {
   bool const derived = !type_.base.empty();
   code.header += fill(
       R"(
-class @api@ @class@ : public @base@ {
+@doc@class @api@ @class@ : public @base@ {
  public:
   using GenericIf_ = Mox::LayoutIf<@class@@baseIf@>;
   using _Type = Mox::LayoutType<@class@>;
@@ -118,6 +118,7 @@ class @api@ @class@ : public @base@ {
        {"private",
         rows_.empty() ? "" : "\n private:\n  static Mox::MoxAttr const moxRows[];\n\n" + fields_},
        {"api", library_.api()},
+       {"doc", type_.doc},
        {"class", type_.name}});
   if (printed_) {
     code.header +=

@@ -58,12 +58,14 @@ struct Enumerator {
 
 struct Enum {
   Place place;
+  std::string doc;  // the comment right in front of it, which its class gets too
   std::string name;
   std::vector<Enumerator> enumerators;
 };
 
 struct Type {
   Place place;
+  std::string doc;
   std::string kind;  // value, layout, entity
   std::string name;
   std::string base;

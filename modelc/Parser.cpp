@@ -1,5 +1,6 @@
 #include <cctype>
 #include <sstream>
+#include <utility>
 
 #include "modelc/Model.h"
 
@@ -191,9 +192,15 @@ File parse(std::string const& path, std::string const& text) {
   file.path = path.substr(0, path.rfind(".model"));
   std::istringstream in(text);
   int number = 0;
+  std::string comment;
   for (std::string source; std::getline(in, source);) {
-    // A declaration goes on behind a comma at the end of its line.
     Place const place{path, ++number};
+    if (source.starts_with("#")) {
+      comment += "///" + source.substr(1) + "\n";
+      continue;
+    }
+    std::string const doc = std::exchange(comment, "");
+    // A declaration goes on behind a comma at the end of its line.
     for (std::string more; !source.empty() && source.back() == ',' && std::getline(in, more);) {
       source += more;
       ++number;
@@ -222,9 +229,11 @@ File parse(std::string const& path, std::string const& text) {
     } else if (line.take("enum")) {
       file.order.push_back({true, file.enums.size()});
       file.enums.push_back(parseEnum(line));
+      file.enums.back().doc = doc;
     } else {
       Type type;
       type.place = place;
+      type.doc = doc;
       type.kind = line.word("a declaration");
       if (type.kind != "value" && type.kind != "layout" && type.kind != "entity") {
         throw ModelError(place, "expected namespace, include, enum, value, layout or entity");

@@ -287,7 +287,7 @@ void ValueWriter::emit(Code& code) const {
   bool const derived = !type_.base.empty() && library_.find(file_, type_.base);
   code.header += enums.before +
                  fill(R"(
-class @api@ @class@@derivation@ {
+@doc@class @api@ @class@@derivation@ {
  public:
   using MoxRecord = @class@;
   using GenericIf_ = Mox::ValueIf<@class@@baseIf@>;
@@ -315,6 +315,7 @@ class @api@ @class@@derivation@ {
                        {"check", check_},
                        {"private", privatePart()},
                        {"api", library_.api()},
+                       {"doc", type_.doc},
                        {"class", type_.name}}) +
                  enums.behind;
   code.source += enums.source + writeTable(file_, type_, type_.base, rows_);

@@ -163,9 +163,6 @@ TEST(Collection, RefusesKeysThatAreTaken) {
 }
 
 TEST(Collection, IsClearedOnceWhateverReactorsPutBack) {
-  Ptr<StpiConfig> const instance = make<StpiConfig>("Mst");
-  for (char const* const name : {"Et1", "Et2", "Et3"}) instance->stpiPortConfigIs(name);
-  Ptr<StpiPortConfig> const old = instance->stpiPortConfig("Et2");
   struct Restorer : Keys<StpiConfig::Notifiee> {
     using Keys::Keys;
     void changed(Mox::AttributeId id, void const* key) override {
@@ -174,11 +171,17 @@ TEST(Collection, IsClearedOnceWhateverReactorsPutBack) {
       if (!notifier()->stpiPortConfig(name)) notifier()->stpiPortConfigIs(name);
     }
   };
+  Ptr<StpiConfig> const instance = make<StpiConfig>("Mst");
+  for (char const* const name : {"Et1", "Et2", "Et3"}) instance->stpiPortConfigIs(name);
   Ptr<Restorer> const restorer = make<Restorer>(*instance);
   instance->stpiPortConfigDelAll();
   EXPECT_EQ(restorer->take().size(), std::string("'Et1'- 'Et1'+ ").size() * 3);
   EXPECT_EQ(instance->stpiPortConfig().members(), 3u);
-  EXPECT_NE(instance->stpiPortConfig("Et2"), old);
+
+  // What has been replaced before its turn is none of those that were to go.
+  restorer->then = [&] { instance->stpiPortConfigDelAll(); };
+  instance->stpiPortConfigDelAll();
+  EXPECT_EQ(restorer->take().size(), std::string("'Et1'- 'Et1'+ ").size() * 3);
 }
 
 // A reactor may remove the entry whose key the others are about to hear.
@@ -210,6 +213,26 @@ TEST(Collection, OutlivesItsOwnersLastReference) {
   instance->stpiPortConfigDel("Et1");
   EXPECT_EQ(keys->take(), "'Et1'- ");
   EXPECT_EQ(keys->notifier(), nullptr);
+}
+
+TEST(Directory, HoldsOneEntityOfEachName) {
+  Ptr<Mox::Dir> const first = make<Mox::Dir>("first"), second = make<Mox::Dir>("second");
+  Ptr<PortConfig> const port = make<PortConfig>("Et1");
+  auto const keys = make<Keys<Mox::Dir::Notifiee>>(*first);
+  for (auto const& dir : {first, second, first}) dir->entityIs(port);
+  EXPECT_EQ(keys->take(), "'Et1'+ ");
+  EXPECT_EQ(port->parent(), first);
+  EXPECT_THROW(first->entityIs(nullptr), Mox::RangeException);
+
+  Ptr<PortConfig> successor = make<PortConfig>("Et1");
+  PortConfig const* const expected = successor.get();
+  keys->then = [&] { successor = nullptr; };
+  first->entityIs(successor);
+  EXPECT_EQ(keys->take(), "'Et1'- 'Et1'+ ");
+  EXPECT_EQ(first->entity("Et1").get(), expected);
+  EXPECT_EQ(port->parent(), nullptr);
+  EXPECT_EQ(second->entityDel("Et1"), port);
+  EXPECT_EQ(second->entityDel("Et1"), nullptr);
 }
 
 using Modes = PortModeConfig::PortModeCollection;

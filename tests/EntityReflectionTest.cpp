@@ -40,6 +40,7 @@ Ptr<GenericIfEntity> reflect(Ptr<T> const& entity, bool isConst = false) {
 /// Writes down what a wrapper reports: the number of the attribute and the key.
 struct Reports : GenericIfEntity::Client {
   void onAttribute(Mox::AttributeId id, Ptr<GenericIf const> const& key) override {
+    EXPECT_FALSE(key && key->isConst());  // as the wrapper is
     heard += std::to_string(id) + (key ? " " + std::string(key->strRep().view()) : "") + ", ";
     if (then) std::exchange(then, nullptr)();
   }
@@ -328,9 +329,10 @@ TEST_F(Reflection, ReportsChangesAtOnceOrLater) {
       {[&] { tree("b"), tree("c"); }, "259, "},
       {[&] { tree("d"), instance_->stpiPortConfigIs("Et3"); }, "258 'Et3', 259 'd', "},
       {[&] { instance_->isNondestructingIs(true), instance_->isNondestructingIs(false); }, ""},
-      // 256 changes are several, not none.
+      // 257 changes are several, not one.
       {[&] {
          for (int i = 0; i < 128; ++i) tree("e"), instance_->mstiConfigDel("e");
+         tree("e");
        },
        "259, "},
       {[&] { reports_->then = [&] { tree("f"); }, tree("g"); }, "259 'g', 259 'f', "},

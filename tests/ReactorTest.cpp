@@ -9,26 +9,6 @@
 
 #include "Stp/StpConfig.h"
 
-namespace {
-
-// Allocations of the whole process, for the test that wants none.
-std::atomic<std::size_t> allocations;
-
-void* allocate(std::size_t size) {
-  ++allocations;
-  if (void* const storage = std::malloc(size ? size : 1)) return storage;
-  throw std::bad_alloc();
-}
-
-}  // namespace
-
-void* operator new(std::size_t size) { return allocate(size); }
-void* operator new[](std::size_t size) { return allocate(size); }
-void operator delete(void* storage) noexcept { std::free(storage); }
-void operator delete[](void* storage) noexcept { std::free(storage); }
-void operator delete(void* storage, std::size_t) noexcept { std::free(storage); }
-void operator delete[](void* storage, std::size_t) noexcept { std::free(storage); }
-
 namespace Stp {
 namespace {
 
@@ -42,7 +22,7 @@ class Watcher : public PortConfig::Notifiee {
   ~Watcher() override { heard_ += '~'; }
 
   void onExtPathCost() override {
-    heard_ += letter_;
+    heard_ += notifier() ? letter_ : '?';
     if (then) std::exchange(then, nullptr)();
   }
   void onNotificationException(Mox::AttributeId id) override {
@@ -296,25 +276,6 @@ TEST(ReactorTypes, HearOfEveryOtherValueOnce) {
   EXPECT_EQ(port->portHelloTime(), 2u);
 }
 
-TEST(ReactorTypes, CostNothingWhereThereAreNone) {
-  Ptr<PortConfig> const port = make<PortConfig>("Et1");
-  Ptr<PortConfigBase> const base = port;
-  auto const changes = [&](std::uint32_t value) {
-    std::size_t const before = allocations;
-    base->extPathCostIs(PathCost(value));
-    port->linkPathCostIs(PathCost(value));
-    port->addrIs(Movra::EthAddr({0, 0, 0, 0, 0, static_cast<unsigned char>(value)}));
-    port->rateLimitIntervalIs(value);
-    port->mcheckVerInc(static_cast<std::uint16_t>(value));
-    return allocations - before;
-  };
-  EXPECT_EQ(changes(3), 0u);
-  Ptr<PortWatcher> const watcher = make<PortWatcher>(*port);
-  watcher->heard.reserve(100);
-  EXPECT_EQ(changes(4), 0u);  // neither do a few
-  EXPECT_EQ(watcher->heard, "ExtPathCost McheckVer ");
-}
-
 struct InstanceWatcher : Named<StpiConfig::Notifiee> {
   using Named::Named;
   HEARS_KEY(StpiPortConfig, Mox::Name)
@@ -365,37 +326,44 @@ TEST_F(EntityEnd, IsOnlyAnnouncedByTheHook) {
   EXPECT_EQ(instance_->stpiPortConfig("Et1"), port_);
 }
 
-/// Takes its entity back when it hears of the end, or puts members back that go.
-struct Saver : StpiConfig::Notifiee {
-  explicit Saver(Ptr<StpiConfig> const& entity) {
+/// Does what a test asks of it when it hears of the end, or of a member.
+struct Meddler : StpiConfig::Notifiee {
+  explicit Meddler(Ptr<StpiConfig> const& entity) {
     isWeakReferenceIs(true);
     isRegisteredNotifieeIs(true);
     notifierIs(entity);
   }
   void onZeroReferences() override {
-    if (saves) saved = notifier();
+    if (atEnd) atEnd();
   }
   void onStpiPortConfig(Mox::Name name) override {
-    if (then && !notifier()->stpiPortConfig(name)) then(*notifier()->stpiPortConfigIs(name));
+    if (atMember) atMember(name);
   }
   using StpiConfig::Notifiee::onStpiPortConfig;
 
-  bool saves = false;
-  Ptr<StpiConfig> saved;
-  std::function<void(StpiPortConfig&)> then;
+  std::function<void()> atEnd;
+  std::function<void(Mox::Name const&)> atMember;
 };
 
 TEST_F(EntityEnd, IsPutOffByAReferenceThatIsKept) {
-  Ptr<Saver> const saver = make<Saver>(instance_);
-  saver->saves = true;
+  Ptr<Meddler> const meddler = make<Meddler>(instance_);
+  auto const keep = [&] { instance_ = meddler->notifier(); };
+  meddler->atEnd = keep;
   instance_ = nullptr;
-  ASSERT_NE(saver->saved, nullptr);
-  EXPECT_EQ(saver->saved->references(), 1u);
-  EXPECT_EQ(saver->saved->stpiPortConfig("Et1"), port_);
-  Ptr<StpiPortConfig> const later = saver->saved->stpiPortConfigIs("Et2");
-  saver->saved = nullptr;
-  EXPECT_EQ(saver->notifier(), nullptr);
-  EXPECT_EQ(later->parent(), nullptr);
+  ASSERT_NE(instance_, nullptr);
+  EXPECT_EQ(instance_->references(), 1u);
+  EXPECT_EQ(instance_->stpiPortConfig("Et1"), port_);
+
+  meddler->atMember = [&](Mox::Name const&) { keep(); };
+  instance_ = nullptr;
+  ASSERT_NE(instance_, nullptr);
+  EXPECT_EQ(instance_->stpiPortConfig("Et1"), nullptr);
+  EXPECT_EQ(instance_->mstiConfig("Mst1"), tree_);
+
+  meddler->atMember = nullptr;
+  instance_ = nullptr;
+  EXPECT_EQ(meddler->notifier(), nullptr);
+  EXPECT_EQ(tree_->parent(), nullptr);
 }
 
 // The member that a reactor puts back goes too, while its owner is still whole.
@@ -407,9 +375,11 @@ TEST_F(EntityEnd, TakesAlongWhatReactorsPutBack) {
       heard += owner && owner->stpiPortConfig(name()) ? "held " : "free ";
     }
   };
-  Ptr<Saver> const saver = make<Saver>(instance_);
+  Ptr<Meddler> const meddler = make<Meddler>(instance_);
   Ptr<Orphan> orphan;
-  saver->then = [&](StpiPortConfig& member) { orphan = make<Orphan>(member); };
+  meddler->atMember = [&](Mox::Name const& name) {
+    if (!orphan) orphan = make<Orphan>(*meddler->notifier()->stpiPortConfigIs(name));
+  };
   instance_ = nullptr;
   ASSERT_NE(orphan, nullptr);
   EXPECT_EQ(orphan->take(), "parent free ");
@@ -418,3 +388,59 @@ TEST_F(EntityEnd, TakesAlongWhatReactorsPutBack) {
 
 }  // namespace
 }  // namespace Stp
+
+// The address sanitizer has operators of its own, which check more than these.
+#ifndef __SANITIZE_ADDRESS__
+
+namespace {
+
+// Allocations of the whole process, for the test that wants none.
+std::atomic<std::size_t> allocations;
+
+void* allocate(std::size_t size) {
+  ++allocations;
+  if (void* const storage = std::malloc(size ? size : 1)) return storage;
+  throw std::bad_alloc();
+}
+
+}  // namespace
+
+void* operator new(std::size_t size) { return allocate(size); }
+void* operator new[](std::size_t size) { return allocate(size); }
+void operator delete(void* storage) noexcept { std::free(storage); }
+void operator delete[](void* storage) noexcept { std::free(storage); }
+void operator delete(void* storage, std::size_t) noexcept { std::free(storage); }
+void operator delete[](void* storage, std::size_t) noexcept { std::free(storage); }
+
+namespace Stp {
+namespace {
+
+TEST(ReactorTypes, CostNoAllocation) {
+  Ptr<PortConfig> const port = make<PortConfig>("Et1");
+  Ptr<PortConfigBase> const base = port;
+  auto const allocated = [](auto&& action) {
+    std::size_t const before = allocations;
+    action();
+    return allocations - before;
+  };
+  auto const changes = [&](std::uint32_t value) {
+    return allocated([&] {
+      base->extPathCostIs(PathCost(value));
+      port->linkPathCostIs(PathCost(value));
+      port->addrIs(Movra::EthAddr({0, 0, 0, 0, 0, static_cast<unsigned char>(value)}));
+      port->rateLimitIntervalIs(value);
+      port->mcheckVerInc(static_cast<std::uint16_t>(value));
+    });
+  };
+  EXPECT_EQ(allocated([] { Mox::String8("text"); }), 1u);  // the library's count as well
+  EXPECT_EQ(changes(3), 0u);
+  Ptr<PortWatcher> const watcher = make<PortWatcher>(*port);
+  watcher->heard.reserve(100);
+  EXPECT_EQ(changes(4), 0u);
+  EXPECT_EQ(watcher->heard, "ExtPathCost McheckVer ");
+}
+
+}  // namespace
+}  // namespace Stp
+
+#endif
