@@ -28,8 +28,9 @@ void Collection::delAll(Entity& owner, AttributeId id) {
   std::vector<Ptr<MapMember>> all;
   all.reserve(members());
   for (MapIterator at(*this); at; at.advance()) all.emplace_back(at.member());
-  for (Ptr<MapMember> const& member : all) {
+  for (Ptr<MapMember>& member : all) {
     if (find(keyOf(*member)) == member.get()) remove(owner, id, keyOf(*member));
+    member = nullptr;  // each ends before the next one leaves
   }
 }
 

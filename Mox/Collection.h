@@ -49,7 +49,10 @@ class HashMap : public Base {
   /// The member with that key, or null.
   Member* operator[](Key const& key) const { return static_cast<Member*>(this->find(&key)); }
 
-  ValueOps const& keyOps() const override { return valueOps<Key>; }
+  ValueOps const& keyOps() const override {
+    static_assert(valueOps<Key>.hash && valueOps<Key>.less, "a key needs a hash and an order");
+    return valueOps<Key>;
+  }
 };
 
 /// An entry of a collection of values or of references.

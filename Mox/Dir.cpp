@@ -1,12 +1,19 @@
 #include "Mox/Dir.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "Mox/EntityIf.h"
 
 namespace Mox {
 
 namespace {
+
+// Directories belong to the threads that use them, their list to all.
+std::mutex& listLock() {
+  static auto* const lock = new std::mutex;
+  return *lock;
+}
 
 // The directories of the process, where the text forms of references start.
 std::vector<Dir*>& directories() {
@@ -23,9 +30,15 @@ constinit TypeTable const Dir::moxTable = {
     "Mox::Dir", TypeTable::Kind::entity, sizeof(Dir), &Entity::moxTable, moxRows, &_fwkType};
 MoxType* Dir::_fwkType() { return typeObject<EntityType<Dir>>(moxTable); }
 
-Dir::Dir(Name name) : Entity(std::move(name)) { directories().push_back(this); }
+Dir::Dir(Name name) : Entity(std::move(name)) {
+  std::lock_guard const lock(listLock());
+  directories().push_back(this);
+}
 
-Dir::~Dir() { std::erase(directories(), this); }
+Dir::~Dir() {
+  std::lock_guard const lock(listLock());
+  std::erase(directories(), this);
+}
 
 void Dir::entityIs(Ptr<Entity> const& given) {
   if (!given) throwRangeException("null ValidPtr");
@@ -102,9 +115,13 @@ Ptr<Entity> sequenceToValueOfPtr(String8::IteratorConst& at, String8::IteratorCo
   needString(at, end, ")");
   if (path.empty()) return nullptr;
 
-  auto const dir = std::find_if(directories().begin(), directories().end(),
-                                [&](Dir const* one) { return one->name() == path.front(); });
-  Ptr<Entity> found(dir == directories().end() ? nullptr : *dir);
+  Ptr<Entity> found;
+  {
+    std::lock_guard const lock(listLock());
+    auto const dir = std::find_if(directories().begin(), directories().end(),
+                                  [&](Dir const* one) { return one->name() == path.front(); });
+    if (dir != directories().end()) found = *dir;
+  }
   for (std::size_t i = 1; found && i < path.size(); ++i) {
     if (Ptr<Dir> const inner(found); inner) {
       found = inner->entity(path[i]);

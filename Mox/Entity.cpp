@@ -30,6 +30,11 @@ constinit TypeTable const Entity::moxTable = {"Mox::Entity",  TypeTable::Kind::e
 MoxType* Entity::_fwkType() { return typeObject<EntityType<Entity>>(moxTable); }
 
 Entity::~Entity() {
+  leave();
+  WeakLink::drop(parent_);
+}
+
+void Entity::leave() {
   while (NotifieeConst* const reactor = firstReactor_) {
     // Only weak reactors are left: a strong one would keep the entity alive.
     reactor->unlink();
@@ -37,8 +42,7 @@ Entity::~Entity() {
     reactor->notifierGone();
   }
   if (self_) self_->entity = nullptr;
-  WeakLink::drop(self_);
-  WeakLink::drop(parent_);
+  WeakLink::drop(std::exchange(self_, nullptr));
 }
 
 String8 Entity::fullName() const {
@@ -76,12 +80,19 @@ void Entity::isNondestructingIs(bool nondestructing) {
 void Entity::zeroReferencesIs(bool) { moxChanged(zeroReferences); }
 
 void Entity::moxMembersDel() {
-  fwkType()->table().forEach([this](MoxAttr const& attribute) {
-    if (!attribute.isCollection() || references() > 1) return;
-    auto& members = *static_cast<Collection*>(attribute.field(this));
+  auto const eachCollection = [this](auto&& visit) {
+    fwkType()->table().forEach([&](MoxAttr const& attribute) {
+      if (!attribute.isCollection() || references() > 1 || isNondestructing()) return;
+      visit(*static_cast<Collection*>(attribute.field(this)), attribute);
+    });
+  };
+  eachCollection([this](Collection& members, MoxAttr const& attribute) {
     if (attribute.kind == MoxAttr::Kind::owned) members.delAll(*this, attribute.id);
-    if (references() == 1) members.clear();  // of what reactors put back, too
   });
+  // What reactors have put back goes as well, into whichever collection.
+  eachCollection([](Collection& members, MoxAttr const&) { members.clear(); });
+  if (references() == 1 && !isNondestructing())
+    leave();  // nobody reaches it while it is taken apart
 }
 
 namespace {

@@ -77,6 +77,8 @@ class MOX_API Entity : public MapMember {
   static MoxAttr const moxRows[];
 
   void deliver(AttributeId id, void const* key);
+  /// Lets go of the reactors and of the members' links to it.
+  void leave();
 
   Name const name_;
   WeakLink* self_ = nullptr;    // through which members find this entity, made for the first one
@@ -109,7 +111,8 @@ class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
 
   Name name() const { return notifier_ ? notifier_->name() : Name(); }
 
-  /// A handler has raised an exception, for the attribute with that number.
+  /// A handler has raised an exception, for the attribute with that number. What this raises in
+  /// turn reaches the caller of the setter; at the end of an entity there is none to catch it.
   virtual void onNotificationException(AttributeId) {}
   virtual void onZeroReferences() {}
   virtual void onParent() {}

@@ -88,6 +88,7 @@ Ptr<GenericIf> GenericIfEntity::attributeOp(AttributeOp const& request,
   }
   MoxAttr const* const attribute = type_->table().find(request.id);
   if (!attribute) return GenericIf::attributeOp(request, index, value);
+  Ptr<GenericIfEntity> const self(this);  // reactors may drop the caller's
   Ptr<Entity> const held(&entity());
   if (attribute->isCollection()) return collectionOp(*attribute, request, index, value);
   return attributeRowOp(*attribute, held.get(), request, index, value);
@@ -223,7 +224,7 @@ Ptr<GenericIf> MoxType::genericIf(Ptr<Entity> const& entity, bool isConst) {
   return entity ? entity->fwkType()->genericIf_(entity.get(), isConst) : nullptr;
 }
 
-Ptr<Entity> MoxType::newEntity(Name const& name) const {
+Ptr<Entity> MoxType::newEntity(Name const& name, Dir*) const {
   if (!table_.isRoot) GenericIf::throwTypeException(this->name());
   return table_.make(name, nullptr);
 }
@@ -274,6 +275,7 @@ void GenericIfEntity::changed(AttributeId id, void const* key) {
 }
 
 void GenericIfEntity::handleNotification() {
+  Ptr<GenericIfEntity> const self(this);  // the client may drop its own
   AttributeId const pending = std::exchange(pending_, 0);
   if (pending == severalPending) {
     type_->table().forEach([this](MoxAttr const& attribute) { replay(attribute); });

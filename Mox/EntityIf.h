@@ -107,6 +107,10 @@ class EntityIf : public GenericIfEntity {
  public:
   EntityIf(Ptr<T> const& entity, bool isConst) : GenericIfEntity(T::_fwkType(), entity, isConst) {}
 
+  static Ptr<GenericIf> genericIfListConstructor(Ptr<GenericIf const> const& arguments) {
+    return T::_fwkType()->genericIf(arguments.get(), false);
+  }
+
   T* obj() const { return static_cast<T*>(GenericIfEntity::obj()); }
 };
 

@@ -13,6 +13,7 @@
 
 namespace Mox {
 
+class Dir;
 class Entity;
 class GenericIf;
 class MoxType;
@@ -152,8 +153,8 @@ class MOX_API MoxType : public PtrInterface {
   /// Wraps an entity as its own type does; null for none.
   static Ptr<GenericIf> genericIf(Ptr<Entity> const& entity, bool isConst);
 
-  /// Makes an entity by name, of a type that is made so.
-  Ptr<Entity> newEntity(Name const& name) const;
+  /// Makes an entity by name, of a type that is made so. It belongs to no directory yet.
+  Ptr<Entity> newEntity(Name const& name, Dir* = nullptr) const;
   /// Makes an entity from the constructor arguments in a log.
   Ptr<Entity> newEntity(NboAttrLog::In* in) const;
 

@@ -262,7 +262,7 @@ TEST_F(Reflection, MakesRootEntitiesFromArguments) {
     return outcome([&] { return of->genericIf(arguments.get(), true)->strRep(); });
   };
   EXPECT_EQ(make(type, list({et1_})), "Entity('Et1')");
-  EXPECT_FALSE(type->genericIf(list({et1_}).get(), true)->isConst());
+  EXPECT_FALSE(PortModeConfig::GenericIf_::genericIfListConstructor(list({et1_}))->isConst());
   EXPECT_EQ(make(type, none_), badType("Mox::GenericIf::List_"));
   EXPECT_EQ(make(type, list({})), badType("name"));
   EXPECT_EQ(make(type, list({et1_, et1_})), surplus("PortModeConfig"));
@@ -389,6 +389,33 @@ TEST_F(Reflection, ReportsOfTheEntityThatItWraps) {
   EXPECT_EQ(change(), "395, ");
   EXPECT_EQ(change(), "");
   EXPECT_EQ(one->reactors(), 0u);
+}
+
+// Its client may drop it in the middle of whatever it does.
+TEST_F(Reflection, OutlivesItsOwnRequests) {
+  Ptr<GenericIfEntity> wrapper;
+  std::function<void()> const requests[] = {
+      [&] {
+        wrapper->attributeOp({258, Op::del}, et1_, none_);
+      },
+      [&] {
+        wrapper->attributeOp({258, Op::write}, none_, list({et1_}));
+      },
+      [&] {
+        wrapper->isHeldBackIs(true);
+        instance_->stpiPortConfigDel("Et1");
+        instance_->mstiConfigIs("Mst2", InstanceId(2));
+        wrapper->isHeldBackIs(false);
+      },
+  };
+  for (auto const& request : requests) {
+    wrapper = reflect(instance_);
+    wrapper->clientIs(reports_);
+    reports_->then = [&] { wrapper = nullptr; };
+    request();
+    EXPECT_EQ(wrapper, nullptr);
+    EXPECT_EQ(instance_->reactors(), 0u);
+  }
 }
 
 TEST_F(Reflection, NamesEntitiesByTheWayToThem) {

@@ -4,7 +4,7 @@
 #include <thread>
 #include <vector>
 
-#include "Mox/Ptr.h"
+#include "Mox/Dir.h"
 #include "Mox/Type.h"
 
 namespace Mox {
@@ -106,6 +106,7 @@ TEST_F(MoxObject, CountsAcrossThreadsWhenAsked) {
       for (int n = 0; n < 100000; ++n) {
         Ptr<Probe> const taken = probe_;
         String8 const copy = text;
+        if (n % 16 == 0) make<Dir>("a thread's own");
       }
     });
   }

@@ -339,6 +339,8 @@ struct Meddler : StpiConfig::Notifiee {
   void onStpiPortConfig(Mox::Name name) override {
     if (atMember) atMember(name);
   }
+  void onMstiConfig(Mox::Name name) override { onStpiPortConfig(name); }
+  using StpiConfig::Notifiee::onMstiConfig;
   using StpiConfig::Notifiee::onStpiPortConfig;
 
   std::function<void()> atEnd;
@@ -375,15 +377,22 @@ TEST_F(EntityEnd, TakesAlongWhatReactorsPutBack) {
       heard += owner && owner->stpiPortConfig(name()) ? "held " : "free ";
     }
   };
-  Ptr<Meddler> const meddler = make<Meddler>(instance_);
-  Ptr<Orphan> orphan;
-  meddler->atMember = [&](Mox::Name const& name) {
-    if (!orphan) orphan = make<Orphan>(*meddler->notifier()->stpiPortConfigIs(name));
-  };
-  instance_ = nullptr;
-  ASSERT_NE(orphan, nullptr);
-  EXPECT_EQ(orphan->take(), "parent free ");
-  EXPECT_EQ(orphan->notifier(), nullptr);
+  // Whether its collection has had its turn or not.
+  for (Mox::Name const removed : {"Et1", "Mst1"}) {
+    instance_ = make<StpiConfig>("Mst");
+    instance_->stpiPortConfigIs("Et1");
+    instance_->mstiConfigIs("Mst1", InstanceId(1));
+    Ptr<Meddler> const meddler = make<Meddler>(instance_);
+    Ptr<Orphan> orphan;
+    meddler->atMember = [&](Mox::Name const& name) {
+      if (name != removed || orphan) return;
+      orphan = make<Orphan>(*meddler->notifier()->stpiPortConfigIs("Et2"));
+    };
+    instance_ = nullptr;
+    ASSERT_NE(orphan, nullptr);
+    EXPECT_EQ(orphan->take(), "parent free ");
+    EXPECT_EQ(orphan->notifier(), nullptr);
+  }
 }
 
 }  // namespace
