@@ -1,5 +1,8 @@
 #include "Movra/NetInt.h"
 
+#include "Movra/EthAddr.h"
+#include "Mox/Introspection.h"
+
 namespace Movra {
 
 using Mox::MoxAttr;
@@ -32,5 +35,17 @@ constinit MoxAttr const NetU32::moxRows[] = {
 constinit TypeTable const NetU32::moxTable = {
     "Movra::NetU32", TypeTable::Kind::value, sizeof(NetU32), nullptr, moxRows, &_fwkType};
 Mox::MoxType* NetU32::_fwkType() { return Mox::typeObject<Mox::ValueType<NetU32>>(moxTable); }
+
+namespace {
+
+constinit TypeTable const* const types[] = {&EthAddr::moxTable, &NetU8::moxTable, &NetU16::moxTable,
+                                            &NetU32::moxTable};
+constinit Mox::ModelFile const model = {"Movra", types};
+constinit Mox::ModelFile const* const files[] = {&model};
+
+// Layouts derive from these types, so they are published before any library with layouts.
+bool const registered = (Mox::registerModels(files), true);
+
+}  // namespace
 
 }  // namespace Movra

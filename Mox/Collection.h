@@ -50,7 +50,9 @@ class HashMap : public Base {
   Member* operator[](Key const& key) const { return static_cast<Member*>(this->find(&key)); }
 
   ValueOps const& keyOps() const override {
-    static_assert(valueOps<Key>.hash && valueOps<Key>.less, "a key needs a hash and an order");
+    static_assert((std::is_unsigned_v<Key> || requires(Key const& key) { key.hash(); }) &&
+                      requires(Key const& key) { key < key; },
+                  "a key needs a hash and an order");
     return valueOps<Key>;
   }
 };

@@ -123,6 +123,7 @@ class MOX_API ValueWrapper : public GenericIf {
   Ptr<GenericIf> attributeOp(AttributeOp const& request, Ptr<GenericIf const> const& index,
                              Ptr<GenericIf> const& value) override;
   String8 strRep() const override { return ops_.text(value_); }
+  void valIs() = delete;  // the wrapper of each type adds its own to those of its bases
 
  protected:
   /// `value` lies in the derived object.

@@ -17,6 +17,7 @@ class MOX_API LayoutWrapper : public GenericIf {
   void* voidPtrIs(Ptr<MoxType const> const& type) const override;
   Ptr<GenericIf> attributeOp(AttributeOp const& request, Ptr<GenericIf const> const& index,
                              Ptr<GenericIf> const& value) override;
+  void objIs() = delete;  // the wrapper of each layout adds its own to those of its bases
 
  protected:
   LayoutWrapper(TypeTable const& table, void* layout, bool isConst);
@@ -39,6 +40,7 @@ class LayoutIf : public Base {
  public:
   LayoutIf(L* layout, bool isConst) : LayoutIf(L::moxTable, layout, isConst) {}
 
+  using Base::objIs;
   /// Points this level at another layout. The levels of the bases follow if it is the last one.
   virtual void objIs(L* layout) { this->levelIs(L::moxTable, layout); }
 

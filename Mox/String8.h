@@ -49,7 +49,7 @@ class MOX_API String8 {
     return a.data_ == b.data_ || (a.hash() == b.hash() && a.view() == b.view());
   }
   friend bool operator==(String8 const& a, char const* b) { return a.view() == b; }
-  friend std::strong_ordering operator<=>(String8 const& a, String8 const& b) {
+  friend constexpr std::strong_ordering operator<=>(String8 const& a, String8 const& b) {
     return a.view() <=> b.view();
   }
   friend String8 operator+(String8 a, std::string_view b) { return a += b; }

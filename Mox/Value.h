@@ -222,6 +222,7 @@ class ValueIf : public Base {
     return GenericIf_Is(value, false);
   }
 
+  using Base::valIs;
   /// Replaces the value, whatever the wrapper's read-only flag and the type's limit say.
   virtual void valIs(T const& value) { *static_cast<T*>(this->value()) = value; }
 

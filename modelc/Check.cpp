@@ -104,6 +104,10 @@ class Checker {
   }
 
   void needType(Type const& type, Place const& place, std::string const& name) const {
+    Type const* const found = library_.find(file_, name);
+    if (found && found->place.file == type.place.file && found->place.line >= type.place.line) {
+      throw ModelError(place, "expected a type declared further up instead of '" + name + "'");
+    }
     if (!knows(type, name)) throw ModelError(place, "expected a type instead of '" + name + "'");
   }
 

@@ -8,6 +8,9 @@ namespace {
 // elsewhere.
 constexpr char const* functions = R"(
 @keyword@ Mox::MoxType* _fwkType_@name@() { return @id@__table.type(); }
+@keyword@ Mox::Ptr<Mox::GenericIf> @name@_GenericIf_Is(@name@ value, bool isConst) {
+  return @name@_GenericIf_::GenericIf_Is(value, isConst);
+}
 /// The enumerator with that number, or with exactly that name; else a range error.
 @keyword@ @name@ @name@Instance(std::uint32_t number) {
   return static_cast<@name@>(Mox::enumFromNumber(@id@__table, number));

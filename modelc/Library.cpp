@@ -113,6 +113,7 @@ Code writeFile(Library const& library, File const& file) {
 namespace @ns@ {
 
 using Mox::sequenceToValue;
+using Mox::strepToValue;
 using Mox::stringValue;
 using Mox::valueToStrep;
 using Mox::operator<<;

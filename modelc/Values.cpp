@@ -151,12 +151,16 @@ void ValueWriter::writeMember(Attribute const& attribute, Options& options) {
   auto const range = options.takeRange("within");
 
   accessors_ += fill("  constexpr @parameter@ @name@() const { return @name@_; }\n", names);
-  if (range) {
+  if (range && !fixed) {
     accessors_ += fill(R"(  void @set@(@parameter@ value) {
     if (value != @name@_) @name@_ = @class@(value).@name@_;
   }
 )",
                        names);
+  } else if (!fixed) {
+    accessors_ += fill("  constexpr void @set@(@parameter@ value) { @name@_ = value; }\n", names);
+  }
+  if (range) {
     check_ = fill(R"(
   /// Raises a range error when the value is beyond its limits.
   constexpr void moxCheck() const {
@@ -170,8 +174,6 @@ void ValueWriter::writeMember(Attribute const& attribute, Options& options) {
                    {"name", attribute.name},
                    {"low", range->first},
                    {"high", range->second}});
-  } else if (!fixed) {
-    accessors_ += fill("  constexpr void @set@(@parameter@ value) { @name@_ = value; }\n", names);
   }
 
   fields_ +=
@@ -231,7 +233,7 @@ std::string ValueWriter::constructor() const {
     std::string const name = type_.base.substr(type_.base.rfind(':') + 1);
     return "  using " + type_.base + "::" + name + ";\n";
   }
-  if (defaultOnly_) return "";
+  if (defaultOnly_ || parameters_.empty()) return "";
   bool const one = parameters_.find(',') == std::string::npos;
   return fill("  @explicit@constexpr @class@(@parameters@)@break@: @initialisers@ {@checks@}\n",
               {{"explicit", one ? "explicit " : ""},

@@ -482,7 +482,7 @@ TEST(StpBpdu, ReflectedFields) {
   EXPECT_EQ(write(rstpFlags, "portRole", wrap(PortRole::root)), "stored");
   EXPECT_EQ(write(rstpFlags, "masterFlag", wrap(true)), "stored");
   expectFields(rstpFlags, {{"value", "137"}, {"tcAck", "true"}});
-  dynamic_cast<StpBpduFlags::GenericIf_&>(*rstpFlags).valIs(StpBpduFlags(0x42));
+  dynamic_cast<RstpBpduFlags::GenericIf_&>(*rstpFlags).valIs(StpBpduFlags(0x42));
   expectFields(rstpFlags, {{"proposal", "true"}, {"agreement", "true"}, {"tcAck", "false"}});
   EXPECT_EQ(rstpFlags->clone()->strRep(), "66");
 }
@@ -572,7 +572,7 @@ TEST(StpBpdu, ReflectedLayoutsMove) {
   auto& wrapper = dynamic_cast<MstpBpdu::GenericIf_&>(*object);
 
   // A base level moves alone: its layout may be all there is.
-  static_cast<CommonBpdu::GenericIf_&>(wrapper).objIs(reinterpret_cast<CommonBpdu*>(common.data()));
+  wrapper.objIs(reinterpret_cast<CommonBpdu*>(common.data()));
   expectFields(object, {{"version", "7"}, {"rootPathCost", "20000"}, {"configRevisionLevel", "7"}});
   expectFields(object->clone(), {{"version", "3"}});
   // The layout's own level takes the others along.
@@ -716,6 +716,7 @@ TEST(StpBpdu, IsPublished) {
     total += place;
   }
   EXPECT_EQ(total, 132u);
+  EXPECT_EQ(own[&Movra::NetU16::moxTable].size(), 4u);
   EXPECT_EQ(inherited[&RstpBpduFlags::moxTable], (std::vector<AttributeId>{2, 130, 131, 132}));
   EXPECT_EQ(inherited[&MstpBpdu::moxTable].size(), 12u + 20u + 3u);
 }
