@@ -10,6 +10,10 @@ namespace Mox::NboAttrLog {
 /// another. The caller moves the bytes, on its own thread: what `toSend` shows goes to the peer,
 /// what comes from there goes to `receivedIs`. When a connection ends, at whatever byte, the next
 /// one brings the replicas to the publisher's state again.
+///
+/// The directory of replicas is the connection's own: what the peer does not publish goes from it.
+/// One connection at a time keeps it. An entity that a collection holds is published with its
+/// owner, so it has no place in the published directory itself.
 class MOX_API Connection {
  public:
   struct Options {
@@ -31,17 +35,20 @@ class MOX_API Connection {
 
   /// The bytes that are ready now.
   std::span<unsigned char const> toSend();
-  /// So many of them are on their way.
-  void sentIs(std::size_t size) { log_->out()->sentIs(size); }
+  /// So many of them are on their way. What has waited for room comes before new changes.
+  void sentIs(std::size_t size) {
+    log_->out()->sentIs(size);
+    log_->handleFlowOut();
+  }
   void receivedIs(std::span<unsigned char const> bytes) { log_->receivedIs(bytes); }
   /// Whether a change is written now; otherwise it is remembered and written when there is room.
   bool hasRoom() const { return log_->out()->hasSufficientBuffer(); }
   /// The peer's bytes make no sense; nothing more comes of this connection.
   bool isClosed() const { return log_->isClosed(); }
 
-  /// Sends and receives once on a stream socket, as much as it takes and has, without waiting. Call
-  /// it when the socket is readable, or writable while `toSend` shows something. False once the
-  /// connection has ended.
+  /// Sends and receives once on a stream socket, without waiting. Call it whenever the socket is
+  /// readable, or writable while `toSend` shows something; one call may leave bytes unread. False
+  /// once the connection has ended.
   bool pump(int socket);
 
   Counters const& counters() const { return log_->counters(); }

@@ -1,17 +1,20 @@
 #include "Mox/Demuxer.h"
 
+#include <set>
+
 #include "Mox/FlowOut.h"
 #include "Mox/ReceivedArguments.h"
 #include "Mox/Trace.h"
 
 namespace Mox {
 
-NboAttrLog::StreamAdapter* Entity::moxNboAttrLogSa(NboAttrLog::Demuxer const& log) const {
+NboAttrLog::StreamAdapter* Entity::moxNboAttrLogSa(Ptr<NboAttrLog::Out> const& log) const {
   // Stream adapters stand at the head of the list.
   for (NotifieeConst* reactor = firstReactor_; reactor && reactor->isStreamAdapter();
        reactor = reactor->next_) {
     auto* const adapter = static_cast<NboAttrLog::StreamAdapter*>(reactor);
-    if (adapter->streamDemuxer() == &log) return adapter;
+    NboAttrLog::Demuxer const* const demuxer = adapter->streamDemuxer();
+    if (demuxer && demuxer->out() == log) return adapter;
   }
   return nullptr;
 }
@@ -32,7 +35,16 @@ class Demuxer::Waiter : public Entity::NotifieeConst {
 
   void onParent() override { log_.wake(*target_); }
 
-  std::vector<Ptr<StreamAdapter>> adapters;
+  void add(EntityId adapter) {
+    // Those that are gone need not be woken.
+    if (adapters.size() >= most_) {
+      std::erase_if(adapters, [&](EntityId id) { return !log_.adapter(id); });
+      most_ = 64 + 2 * adapters.size();
+    }
+    adapters.insert(adapter);
+  }
+
+  std::set<EntityId> adapters;
 
  protected:
   void notifierGone() override { log_.wake(*target_); }
@@ -40,11 +52,15 @@ class Demuxer::Waiter : public Entity::NotifieeConst {
  private:
   Demuxer& log_;
   Entity* const target_;
+  std::size_t most_ = 64;
 };
 
 Demuxer::Demuxer(Ptr<Dir> const& published, Ptr<Dir> const& replicas, std::uint32_t flags,
                  std::size_t room, String8 peerName)
     : out_(make<Out>(room)), replicas_(replicas), peerName_(std::move(peerName)), flags_(flags) {
+  if (published && published == replicas) {
+    throwRangeException("a directory cannot hold its own replicas");
+  }
   out_ << magic << formatVersion;
   if (replicas) {
     replicator_ =
@@ -107,9 +123,15 @@ void Demuxer::forget(StreamAdapter& adapter) {
   for (Ptr<StreamAdapter> const& member : adapter.members()) {
     if (isOwn(member->id_)) forget(*member);
   }
-  gone_.push_back({adapter.id_, received_});
+  gone_.push_back({adapter.id_, false});
   missed_.insert(adapter.moxNotifier());
   adapterDel(adapter);
+}
+
+void Demuxer::refuse(EntityId id) {
+  // A peer that announces without end and does not read need not hear of each.
+  constexpr std::size_t most = 10000;
+  if (!adapter(id) && gone_.size() < most) gone_.push_back({id, true});
 }
 
 void Demuxer::letGo(Entity& replica) {
@@ -139,7 +161,7 @@ void Demuxer::flowOutIs(StreamAdapter& adapter) {
 }
 
 void Demuxer::handleFlowOut() {
-  if (!gone_.empty()) writeGone();
+  if (!missed_.empty()) oweMissed();
   while (!flowing_.empty() && out_->hasSufficientBuffer()) {
     Ptr<StreamAdapter> const adapter = std::move(flowing_.front());
     flowing_.pop_front();
@@ -148,6 +170,7 @@ void Demuxer::handleFlowOut() {
     // The others come before one that stopped: references wait for their announcements.
     if (adapter->handleAttrFlowOut() == StreamAdapter::Flow::noRoom) flowOutIs(*adapter);
   }
+  writeGone();
 }
 
 EntityId Demuxer::idFor(Entity& target, StreamAdapter& adapter) {
@@ -164,11 +187,11 @@ EntityId Demuxer::idFor(Entity& target, StreamAdapter& adapter) {
     orphan.oweAll();
     return orphan.id_;
   }
-  Ptr<Waiter>& waiter = waiters_[&target];
-  if (!waiter) waiter = make<Waiter>(*this, target);
-  auto& waiting = waiter->adapters;
-  if (std::find(waiting.begin(), waiting.end(), &adapter) == waiting.end()) {
-    waiting.emplace_back(&adapter);
+  // Whoever leaves its collection before it is announced takes the target along.
+  for (Ptr<Entity> holder(&target); holder && !this->adapter(*holder); holder = holder->parent()) {
+    Ptr<Waiter>& waiter = waiters_[holder.get()];
+    if (!waiter) waiter = make<Waiter>(*this, *holder);
+    waiter->add(adapter.id_);
   }
   return 0;
 }
@@ -186,8 +209,8 @@ void Demuxer::wake(Entity const& target) {
   Ptr<Waiter> const waiter = std::move(found->second);
   waiters_.erase(found);
   waiter->notifierIs(nullptr);
-  for (Ptr<StreamAdapter> const& adapter : waiter->adapters) {
-    if (adapter->log_ == this) flowOutIs(*adapter);
+  for (EntityId const id : waiter->adapters) {
+    if (StreamAdapter* const adapter = this->adapter(id)) flowOutIs(*adapter);
   }
 }
 
@@ -210,14 +233,15 @@ void Demuxer::writeAnnouncement(StreamAdapter& adapter, std::uint32_t word) {
 void Demuxer::entityGone(StreamAdapter& adapter) {
   EntityId const id = adapter.id_;
   adapterDel(adapter);
-  gone_.push_back({id, received_});
-  writeGone();
+  gone_.push_back({id, false});
 }
 
+// The latest comes first: at the other end, too, what held an entity is to be gone before it.
 void Demuxer::writeGone() {
   while (!gone_.empty() && out_->hasSufficientBuffer()) {
-    Out::Record record(*out_, {gone_.back().entity, Entity::zeroReferences});
-    out_->put(gone_.back().at);
+    MsgHeader header{gone_.back().entity, Entity::zeroReferences};
+    header.byte = gone_.back().isRefused;
+    Out::Record record(*out_, header);
     record.end();
     gone_.pop_back();
   }
@@ -234,7 +258,6 @@ void Demuxer::receivedIs(std::span<unsigned char const> bytes) {
   handling_ = true;
   for (;;) {
     handleInput();
-    if (hasPeerLost_ || !missed_.empty()) oweMissed();
     if (closed_ || later_.empty()) break;
     input_.insert(input_.end(), later_.begin(), later_.end());
     later_.clear();
@@ -282,9 +305,15 @@ void Demuxer::handleRecord(std::span<unsigned char const> record) {
                                            ? replicator_
                                            : Ptr<StreamAdapter>(this->adapter(header.entity));
     if (header.attribute == Entity::zeroReferences) {
-      return handleGone(header.entity, in.nextU32());
+      return header.byte ? handleRefused(header.entity) : handleGone(header.entity);
     }
-    if (!adapter) throwRangeException("a record for an unknown entity");
+    if (!adapter) {
+      if (header.word == memberWord && in.unread() >= sizeof(EntityId)) {
+        in.nextBytes(in.unread() - sizeof(EntityId));
+        refuse(received(in.nextU64()));
+      }
+      throwRangeException("a record for an unknown entity");
+    }
     adapter->handleAttrDeserialization(header, in);
   } catch (std::exception const& error) {
     ++counters_.refused;
@@ -340,24 +369,19 @@ void Demuxer::handleAnnouncement(MsgHeader const& header, In& in) {
 
 // The peer's entity is gone. What this end still has of it the peer is to get again: an entity in a
 // collection that this end announces, and the references to it.
-void Demuxer::handleGone(EntityId id, std::uint32_t at) {
-  if (isOwn(id)) {
-    bool const isFirst = !hasPeerLost_ || static_cast<std::int32_t>(at - peerLostAt_) < 0;
-    if (isFirst) peerLostAt_ = at;
-    hasPeerLost_ = true;
-  }
+void Demuxer::handleGone(EntityId id) {
   StreamAdapter* const adapter = this->adapter(id);
   if (!adapter) return;  // it is gone at both ends
   Ptr<Entity> const entity(adapter->moxNotifier());
   auto const members = adapter->members();
-  if (isDoubtful(*adapter)) gone_.push_back({id, received_});  // announced again since, in vain
   adapterDel(*adapter);
+  // This end may have announced it again meanwhile, under the same id.
+  if (isOwn(id)) gone_.push_back({id, false});
   bool const isLeft = entity->references() > 1;
   if (isLeft) missed_.insert(entity.get());
-  // Its members may outlive it, in references. With an entity that is announced again they are,
-  // too.
+  // Its members may outlive it, in references. If it is announced again, so are they.
   for (Ptr<StreamAdapter> const& member : members) {
-    if (isOwn(member->id_) && (isLeft || isDoubtful(*member))) {
+    if (isLeft && isOwn(member->id_)) {
       forget(*member);
     } else {
       member->isWeakReferenceIs(false);
@@ -372,23 +396,22 @@ void Demuxer::handleGone(EntityId id, std::uint32_t at) {
   if (!isOwn(id)) letGo(*entity);
 }
 
-bool Demuxer::isDoubtful(StreamAdapter const& adapter) const {
-  return hasPeerLost_ && isOwn(adapter.id_) &&
-         static_cast<std::int32_t>(adapter.lastSent_ - peerLostAt_) > 0;
+// The peer had lost the owner of a member when it was announced. Should the member leave its owner
+// here too, it is announced by itself.
+void Demuxer::handleRefused(EntityId id) {
+  StreamAdapter* const adapter = this->adapter(id);
+  if (!adapter || !isOwn(id)) return;
+  Ptr<Entity> const entity(adapter->moxNotifier());
+  if (entity->parent()) {
+    adapter->flags_ |= StreamAdapter::refused;
+  } else {
+    forget(*adapter);
+  }
 }
 
 void Demuxer::oweMissed() {
-  std::vector<Ptr<Entity>> doubtful;
-  for (auto const& [id, adapter] : adapters_) {
-    if (isDoubtful(*adapter) && !adapter->moxNotifier()->parent()) {
-      doubtful.emplace_back(adapter->moxNotifier());
-    }
-  }
-  for (Ptr<Entity> const& entity : doubtful) forget(*adapter(*entity));
-  hasPeerLost_ = false;
-
   auto const missed = std::exchange(missed_, {});
-  if (lastId_ == 0 || missed.empty()) return;
+  if (lastId_ == 0) return;  // this end has announced nothing
   for (auto const& [id, adapter] : adapters_) {
     if (isOwn(id)) adapter->oweReferences(missed);
   }

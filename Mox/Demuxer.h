@@ -41,7 +41,7 @@ class MOX_API Demuxer : public PtrInterface {
   bool isClosed() const { return closed_; }
   void close();
 
-  StreamAdapter* adapter(Entity const& entity) const { return entity.moxNboAttrLogSa(*this); }
+  StreamAdapter* adapter(Entity const& entity) const { return entity.moxNboAttrLogSa(out_); }
   StreamAdapter* adapter(EntityId id) const;
 
  private:
@@ -58,9 +58,11 @@ class MOX_API Demuxer : public PtrInterface {
   StreamAdapter& adapterIs(Entity& entity, EntityId id, std::uint32_t flags);
   void adapterDel(StreamAdapter& adapter);
   static void detach(StreamAdapter& adapter);
-  /// Gives up the id that this end gave to an entity, and those of its members, and tells the peer.
+  /// Gives up the id of an entity, and those that this end gave to its members, and tells the peer.
   void forget(StreamAdapter& adapter);
-  /// The peer no longer holds the replica, so neither does a mark that the peer has sent.
+  /// Tells the peer that there is no entity here for an id that it has announced.
+  void refuse(EntityId id);
+  /// Clears the mark that keeps a replica for ever: it came from the peer, which has no more of it.
   static void letGo(Entity& replica);
 
   void beforeRecord(StreamAdapter const& adapter);
@@ -72,9 +74,6 @@ class MOX_API Demuxer : public PtrInterface {
   void writeAnnouncement(StreamAdapter& adapter, std::uint32_t word);
   /// Lets the adapters go on that wait for the target of a reference.
   void wake(Entity const& target);
-  /// Whether the peer may have refused what this end announced last, for it had lost the owner by
-  /// then.
-  bool isDoubtful(StreamAdapter const& adapter) const;
   void oweMissed();
   void entityGone(StreamAdapter& adapter);
   void writeGone();
@@ -82,7 +81,8 @@ class MOX_API Demuxer : public PtrInterface {
   void handleInput();
   void handleRecord(std::span<unsigned char const> record);
   void handleAnnouncement(MsgHeader const& header, In& in);
-  void handleGone(EntityId id, std::uint32_t at);
+  void handleGone(EntityId id);
+  void handleRefused(EntityId id);
 
   Ptr<Out> const out_;
   Ptr<Dir> const replicas_;
@@ -95,14 +95,13 @@ class MOX_API Demuxer : public PtrInterface {
   EntityId lastId_ = 0;
   std::deque<Ptr<StreamAdapter>> flowing_;                  // adapters that may write what they owe
   std::unordered_map<Entity const*, Ptr<Waiter>> waiters_;  // by the target they wait for
+  /// What the peer has not been told yet: that an entity has ended here, or has never been here.
   struct Gone {
     EntityId entity;
-    std::uint32_t at;  // how many records this end had read
+    bool isRefused;
   };
-  std::vector<Gone> gone_;                    // entities whose end the peer has not been told yet
+  std::vector<Gone> gone_;
   std::unordered_set<Entity const*> missed_;  // entities here that the peer has lost
-  bool hasPeerLost_ = false;                  // an entity that this end announced
-  std::uint32_t peerLostAt_ = 0;              // how many records it had read then
 
   std::vector<unsigned char> input_;
   std::vector<unsigned char> later_;  // arrived while a record was being applied

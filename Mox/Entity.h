@@ -6,7 +6,7 @@
 namespace Mox {
 
 namespace NboAttrLog {
-class Demuxer;
+class Out;
 class StreamAdapter;
 }  // namespace NboAttrLog
 
@@ -53,7 +53,7 @@ class MOX_API Entity : public MapMember {
   std::uint32_t reactors() const { return reactors_; }
   bool moxHasAttrLogInterface() const { return true; }
   /// The adapter that writes the entity to that log, or null.
-  MoxNboAttrLogSa* moxNboAttrLogSa(NboAttrLog::Demuxer const& log) const;
+  MoxNboAttrLogSa* moxNboAttrLogSa(Ptr<NboAttrLog::Out> const& log) const;
 
  protected:
   /// Tells the reactors of a change that has been made; `key` is that of a collection's member.

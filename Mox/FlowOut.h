@@ -31,6 +31,7 @@ class DirtyKeys : public HashMapGeneric {
   void del(void const* key) {
     if (Ptr<MapMember> const entry = find(key)) remove(*entry);
   }
+  void delAll() { empty(); }
 
   ValueOps const& keyOps() const override { return keyType_; }
   void const* keyOf(MapMember const& member) const override {
@@ -46,6 +47,13 @@ struct CollectionFlow {
   enum class Walk { none, owed, open, atEnd };
 
   CollectionFlow(MoxAttr const& of, ValueOps const& keyType) : attribute(of), keys(keyType) {}
+
+  /// All of it is owed, from the opening marker on.
+  void start() {
+    aborted |= walk == Walk::open || walk == Walk::atEnd;
+    walk = Walk::owed;
+    keys.delAll();  // the walk tells them all
+  }
 
   MoxAttr const& attribute;
   DirtyKeys keys;
@@ -68,6 +76,10 @@ struct FlowOut {
       if (flow->attribute.id == id) return flow.get();
     }
     return nullptr;
+  }
+  CollectionFlow& is(MoxAttr const& attribute, ValueOps const& keyType) {
+    if (CollectionFlow* const flow = find(attribute.id)) return *flow;
+    return *collections.emplace_back(std::make_unique<CollectionFlow>(attribute, keyType));
   }
   bool empty() const { return owedFrom == nothing && scalars.empty() && collections.empty(); }
 };

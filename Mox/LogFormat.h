@@ -5,7 +5,7 @@
 //   connection   magic U32, version U32, then records
 //   record       length of what follows U32, header, payload
 //   header       entity id U64, attribute id I32, typed-value flag U8, value length U32, word U32,
-//   byte U8
+//                byte U8
 //
 // An entity id tells which end gave it, as the sender of the record sees it. Payloads:
 //
@@ -14,12 +14,12 @@
 //   reference collection      key, entity id U64    removal: key
 //   owned collection          name, the member's other constructor arguments, its entity id;
 //                             word 151              removal: name
-//   end of an entity (5)      how many records the sender had read by then, U32
 //   transaction marker        attribute I32, type U8, number U32
 //   announcement              sections of an entity that no owned collection announces: its type
-//   names,
-//                             most derived first; its constructor arguments; its entity id. Word
-//                             151: an entry of the sender's directory.
+//                             names, most derived first; its constructor arguments; its entity id.
+//                             Word 151: an entry of the sender's directory
+//   end of an entity          nothing, under attribute 5. Byte 1: the sender never had it, for the
+//                             owner had ended when the member was announced
 
 #include "Mox/PtrInterface.h"
 

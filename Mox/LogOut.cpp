@@ -1,6 +1,5 @@
 #include "Mox/LogOut.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <new>
 #include <utility>
@@ -9,10 +8,19 @@
 
 namespace Mox::NboAttrLog {
 
+namespace {
+
+[[noreturn]] void throwTooLong() {
+  throw AttrLogRecordException("record too long for an attribute log");
+}
+
+}  // namespace
+
 Out::~Out() { std::free(storage_); }
 
 void Out::putBytes(void const* bytes, std::size_t size) {
   if (size == 0) return;
+  if (size > maxRecord) throwTooLong();
   if (static_cast<std::size_t>(limit_ - end_) < size) grow(size);
   std::memcpy(end_, bytes, size);
   end_ += size;
@@ -73,7 +81,7 @@ void Out::Record::sectionEnd() {
 void Out::Record::end() {
   sectionEnd();
   std::size_t const length = out_.bytes().size() - start_ - 4;
-  if (length > maxRecord) throw AttrLogRecordException("record too long for an attribute log");
+  if (length > maxRecord) throwTooLong();
   out_.patch(start_, static_cast<std::uint32_t>(length));
   ended_ = true;
   ++out_.records_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <concepts>
 #include <cstddef>
@@ -29,7 +30,7 @@ class MOX_API Out : public PtrInterface {
  public:
   static constexpr std::size_t defaultRoom = 64 * 1024;
 
-  explicit Out(std::size_t room = defaultRoom) : room_(room) {}
+  explicit Out(std::size_t room = defaultRoom) : room_(std::max<std::size_t>(room, 1)) {}
   ~Out() override;
 
   template <std::unsigned_integral T>
@@ -46,6 +47,10 @@ class MOX_API Out : public PtrInterface {
   void sentIs(std::size_t size);
   /// The records written so far, modulo 2^32.
   std::uint32_t records() const { return records_; }
+  /// Whether one record came after another; a record's place is the number of those up to it.
+  bool isAfter(std::uint32_t one, std::uint32_t other) const {
+    return records_ - one < records_ - other;
+  }
   bool hasSufficientBuffer() const { return static_cast<std::size_t>(end_ - begin_) < room_; }
 
   /// Writes one record. Unless `endIs` has been reached, nothing of it stays.

@@ -13,6 +13,8 @@ namespace {
 
 // A record that cannot be written is tried this often; then it stays owed.
 constexpr int attempts = 3;
+// So many removals may be owed singly; beyond that the collection is sent whole.
+constexpr std::uint32_t mostRemovals = 1000;
 
 /// Visits the attributes that a log carries, lowest number first, until one visit returns true.
 template <class Visit>
@@ -75,12 +77,21 @@ StreamAdapter::StreamAdapter(Demuxer& log, Entity& entity, EntityId id, std::uin
 
 StreamAdapter::~StreamAdapter() = default;
 
+Ptr<Out> StreamAdapter::nboAttrLogOut() const { return log_ ? log_->out() : nullptr; }
+
 void StreamAdapter::flagsIs(std::uint32_t flags) {
   bool const isLifted = flags_ & ~flags & outputHold;
-  flags_ = flags;
+  constexpr std::uint32_t running = refused | unconfirmed | outputMuted;
+  flags_ = (flags & ~running) | (flags_ & running);
   if (!isLifted || !log_) return;
   if (isAnnouncer()) oweAll();
   log_->flowOutIs(*this);
+}
+
+void StreamAdapter::hasNotificationActiveIs(bool active) {
+  if (active == hasNotificationActive()) return;
+  NotifieeConst::hasNotificationActiveIs(active);
+  if (active && log_ && isAnnouncer()) oweAll();  // it has not heard what changed meanwhile
 }
 
 void StreamAdapter::onNotificationException(AttributeId id) {
@@ -105,7 +116,10 @@ void StreamAdapter::changed(AttributeId id, void const* key) {
   if (!log_ || log_->isClosed() || flags_ & outputMuted) return;
   MoxAttr const* const attribute = table_->find(id);
   if (!attribute || !attribute->isSent()) {
-    if (id == Entity::parentId && !moxNotifier()->parent()) confirmed(false);
+    if (id == Entity::parentId && !moxNotifier()->parent()) {
+      confirmed(false);
+      if (flags_ & refused) log_->forget(*this);
+    }
     return;
   }
   if (id_ == directoryId && !attribute->isCollection()) return;
@@ -114,6 +128,11 @@ void StreamAdapter::changed(AttributeId id, void const* key) {
   if (flags_ & readOnly) {
     throw InternalException(format("%s of the read-only replica %s cannot be changed",
                                    attribute->name, moxNotifier()->fullName()));
+  }
+  if (key && transactions_) {
+    // What this end sets is no longer in question.
+    MapMember const* const member = collection(*attribute).find(key);
+    if (member) member->moxMarkedForDeletionIs(false);
   }
   if (applying) {
     applying->isOverruled = true;
@@ -193,6 +212,7 @@ void StreamAdapter::writeMember(MoxAttr const& attribute, Entity& member, bool i
   StreamAdapter* known = log_->adapter(member);
   StreamAdapter& adapter =
       known ? *known : log_->adapterIs(member, log_->newId(), flags_ & inheritedFlags);
+  adapter.flags_ &= ~refused;
   adapter.flagsIs((adapter.flags_ & ~inheritedFlags) | (flags_ & inheritedFlags));
   try {
     if (id_ == directoryId) {
@@ -210,7 +230,7 @@ void StreamAdapter::writeMember(MoxAttr const& attribute, Entity& member, bool i
     if (!known) log_->adapterDel(adapter);
     throw;
   }
-  lastSent_ = adapter.lastSent_ = log_->out()->records();
+  lastSent_ = log_->out()->records();
   if (!known || (inWalk && adapter.isAnnouncer())) adapter.oweAll();
 }
 
@@ -233,14 +253,11 @@ void StreamAdapter::owe(MoxAttr const& attribute, void const* key) {
       owed.scalars.push_back(attribute.id);
     }
   } else {
-    CollectionFlow* flow = owed.find(attribute.id);
-    if (!flow) {
-      flow = owed.collections
-                 .emplace_back(
-                     std::make_unique<CollectionFlow>(attribute, collection(attribute).keyOps()))
-                 .get();
-    }
-    flow->keys.is(key).toldGone = false;
+    Collection const& members = collection(attribute);
+    CollectionFlow& flow = owed.is(attribute, members.keyOps());
+    flow.keys.is(key).toldGone = false;
+    // Keys that come and go while the peer does not read must not pile up.
+    if (isAnnouncer() && flow.keys.members() > members.members() + mostRemovals) flow.start();
   }
   log_->flowOutIs(*this);
 }
@@ -296,19 +313,11 @@ StreamAdapter::Flow StreamAdapter::handleAttrFlowOut() {
       if (all) owed.owedFrom = attribute.id + 1;
       return false;
     }
-    CollectionFlow* flow = owed.find(attribute.id);
     if (all) {
-      if (!flow) {
-        flow = owed.collections
-                   .emplace_back(
-                       std::make_unique<CollectionFlow>(attribute, collection(attribute).keyOps()))
-                   .get();
-      }
-      flow->aborted |=
-          flow->walk == CollectionFlow::Walk::open || flow->walk == CollectionFlow::Walk::atEnd;
-      flow->walk = CollectionFlow::Walk::owed;
+      owed.is(attribute, collection(attribute).keyOps()).start();
       owed.owedFrom = attribute.id + 1;
     }
+    CollectionFlow* const flow = owed.find(attribute.id);
     if (!flow) return false;
     switch (flowCollection(attribute, *flow)) {
       case Flow::noRoom:
@@ -362,7 +371,9 @@ StreamAdapter::Flow StreamAdapter::flowCollection(MoxAttr const& attribute, Coll
   for (MapIterator at(flow.keys); at; at.advance()) {
     if (!out.hasSufficientBuffer()) return Flow::noRoom;
     auto& entry = static_cast<DirtyKeys::Entry&>(*at.member());
-    if (attempt([&] { return writeKey(attribute, entry.key(), false); })) {
+    // The peer cannot have what is too long for a record.
+    if (attempt([&] { return writeKey(attribute, entry.key(), false); }) ||
+        !members.find(entry.key())) {
       flow.keys.del(entry.key());
     } else if (isExpected(attribute, entry.key())) {
       waits = true;
@@ -418,11 +429,13 @@ void StreamAdapter::handleAttrDeserialization(MsgHeader const& header, In& in) {
   if (id == wrappedId || id == -wrappedId) id = unwrap(in, member);
   MoxAttr const& attribute = received(attributeOf(id));
   if (attribute.kind == Kind::local) return;  // it has no place on a log, though a peer may send it
+  if (id_ == directoryId && (!attribute.isCollection() || id > 0)) {
+    throwRangeException("a directory's entries come with their types");
+  }
   if (!attribute.isCollection()) {
     receiveScalar(attribute, in);
   } else if (attribute.kind == Kind::owned && id > 0) {
     auto& members = static_cast<EntityCollection&>(collection(attribute));
-    if (id_ == directoryId) throwRangeException("a directory's entries come with their types");
     ReceivedArguments const arguments(members.memberTable(), &in);
     if (!member) member = in.nextU64();
     receiveMember(attribute, members.memberTable(), arguments, Demuxer::received(member));
@@ -500,7 +513,7 @@ void StreamAdapter::apply(MoxAttr const& attribute, void const* key, Change&& ch
 
 // Whether the peer may not have seen the latest record about the entity when it wrote.
 bool StreamAdapter::hasCrossed() const {
-  return isAnnouncer() && static_cast<std::int32_t>(lastSent_ - log_->peerReceived_) > 0;
+  return isAnnouncer() && log_->out()->isAfter(lastSent_, log_->peerReceived_);
 }
 
 // Whether the peer is going to drop the members that it has not been told of since the opening
@@ -549,7 +562,8 @@ Entity* StreamAdapter::receivedTarget(TypeTable const& type, EntityId id) const 
   if (target && !target->fwkType()->table().isA(type)) {
     throw AttrLogEntityException("Entity is the wrong type");
   }
-  // The other end has no more than the announcing one; there, the peer's change is undone.
+  // The announcing end knows all that may be named, and undoes what the peer has made of the key.
+  // The other end has nothing there until it hears more.
   if (!target && id && isAnnouncer()) throwRangeException("a reference to an unknown entity");
   return target;
 }
@@ -586,7 +600,7 @@ std::vector<Ptr<StreamAdapter>> StreamAdapter::members() const {
 void StreamAdapter::receiveMember(MoxAttr const& attribute, TypeTable const& type,
                                   ReceivedArguments const& arguments, EntityId id) {
   Name const& name = arguments.name();
-  apply(attribute, &name, [&] {
+  auto const change = [&] {
     Entity& owner = *moxNotifier();
     auto& members = static_cast<EntityCollection&>(collection(attribute));
     Ptr<Entity> member(members.entity(name));
@@ -596,17 +610,20 @@ void StreamAdapter::receiveMember(MoxAttr const& attribute, TypeTable const& typ
     }
     if (known && (!member || known->moxNotifier() != member.get())) {
       Ptr<Entity> const other(known->moxNotifier());
-      if (isAnnouncer() || other->parent()) {
+      if (isAnnouncer() || !arguments.equal(type, *other)) {
         throwRangeException("an announcement under the id of another entity");
       }
       // It was a member here until a moment ago. The peer hears that it is gone, and announces its
       // own anew.
-      return log_->forget(*known);
+      log_->forget(*known);
+      if (!Demuxer::isOwn(id)) Demuxer::letGo(*other);
+      return;
     }
     if (member && !known) {
       StreamAdapter* const adapter = log_->adapter(*member);
       // Both ends made the member at once: the one that announces the owner wins.
       if ((!adapter || Demuxer::isOwn(adapter->id_)) && isAnnouncer()) {
+        log_->refuse(id);
         return owe(attribute, &name);
       }
       if (adapter && Demuxer::isOwn(adapter->id_)) log_->forget(*adapter);
@@ -631,7 +648,13 @@ void StreamAdapter::receiveMember(MoxAttr const& attribute, TypeTable const& typ
     }
     if (MapMember const* const entry = members.find(&name)) entry->moxMarkedForDeletionIs(false);
     if (StreamAdapter* const adapter = log_->adapter(*member)) adapter->confirmed(true);
-  });
+  };
+  try {
+    apply(attribute, &name, change);
+  } catch (...) {
+    if (log_ && isAnnouncer()) log_->refuse(id);
+    throw;
+  }
 }
 
 // A member in question is confirmed, or it has left its collection, so that nobody will confirm it.
@@ -666,18 +689,18 @@ void StreamAdapter::handleAttrTransaction(MoxAttr const& attribute, AttrTransact
       log_->flowOutIs(*adapter);
     }
   }
+  for (Ptr<MapMember> const& member : swept) {
+    if (!log_) return;
+    void const* const key = members.keyOf(*member);
+    if (members.find(key) != member.get() || !member->moxMarkedForDeletion()) continue;
+    apply(attribute, key, [&] { receiveRemoval(attribute, key); });
+  }
   if (marks && !isOpen) {
     if (!transactions_) transactions_ = std::make_unique<std::vector<AttributeId>>();
     transactions_->push_back(attribute.id);
   } else if (!marks) {
     std::erase(*transactions_, attribute.id);
     if (transactions_->empty()) transactions_ = nullptr;
-  }
-  for (Ptr<MapMember> const& member : swept) {
-    if (!log_) return;
-    void const* const key = members.keyOf(*member);
-    if (members.find(key) != member.get()) continue;
-    apply(attribute, key, [&] { receiveRemoval(attribute, key); });
   }
 }
 

@@ -24,7 +24,10 @@ struct FlowOut;
 /// on.
 class MOX_API StreamAdapter : public Entity::NotifieeConst {
  public:
+  using FlowOut = NboAttrLog::FlowOut;
+
   enum Flag : std::uint32_t {
+    refused = 0x1,         // the peer had no owner for the member when it was announced
     readOnly = 0x4,        // local changes are refused
     readOnlyRemote = 0x8,  // the peer's changes are refused
     unconfirmed = 0x20,    // a member in question: it writes nothing until the peer confirms it
@@ -39,6 +42,8 @@ class MOX_API StreamAdapter : public Entity::NotifieeConst {
 
   /// The log's demultiplexer; null once the adapter has left the log.
   Demuxer* streamDemuxer() const { return log_; }
+  /// The log that it writes to; null like the demultiplexer.
+  Ptr<Out> nboAttrLogOut() const;
   Entity* moxNotifierEntity() const { return moxNotifier(); }
   EntityId entityId() const { return id_; }
 
@@ -48,7 +53,10 @@ class MOX_API StreamAdapter : public Entity::NotifieeConst {
   /// Whether something has not been written for lack of room, or since a reference waits for its
   /// target.
   bool hasDirtyAttributes() const { return flowOut_ != nullptr; }
+  /// What that is, or null.
+  FlowOut const* flowOut() const { return flowOut_.get(); }
 
+  void hasNotificationActiveIs(bool active) override;
   void onNotificationException(AttributeId id) override;
 
  protected:

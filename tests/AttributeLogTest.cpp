@@ -1,4 +1,5 @@
 #include <functional>
+#include <set>
 #include <sstream>
 
 #include "Mox/Trace.h"
@@ -150,6 +151,43 @@ TEST_F(AttributeLog, LetsAReferenceWaitForItsTarget) {
   expectInStep();
 }
 
+// A reference holds up the closing marker of its own collection and of no other, and no longer than
+// its target is going to be announced.
+TEST_F(AttributeLog, ClosesACollectionWhenItsReferencesAreSettled) {
+  auto const settings = instance->stpiPortConfigIs("Et1");
+  for (unsigned short i = 1; i <= 40; ++i) {
+    instance->mstiConfigIs(Mox::format("Mst%d", i), Stp::InstanceId(i));
+  }
+  Ptr<Stp::MstiConfig> last;
+  for (Stp::StpiConfig::MstiConfigCollection::Iterator at(instance->mstiConfig()); at;
+       at.advance()) {
+    last = at.ptr();
+  }
+  settings->mstiPortConfigIs(Stp::InstanceId(1), last->mstiPortConfigIs("Et1"));
+  for (bool isPublished : {true, false}) {
+    connect(narrow);
+    std::vector<std::string> markers;
+    int sinceOpen = 0;
+    for (Bytes bytes = written(*publisher); !bytes.empty(); bytes = written(*publisher)) {
+      replica->receivedIs(bytes);
+      for (Record const& record : recordsOf(bytes)) {
+        if (record.attribute != Mox::NboAttrLog::transactionId) continue;
+        int const collection = record.payload[2] << 8 | record.payload[3];
+        if (collection != 391 && collection != 259) continue;
+        markers.push_back((record.payload[4] ? "close " : "open ") + std::to_string(collection));
+      }
+      if (markers.empty() || markers.back() != "open 391" || ++sinceOpen != 30) continue;
+      // By now the reference waits, and its target's owner is still to come.
+      ASSERT_FALSE(publisher->streamDemuxer().adapter(*last));
+      if (!isPublished) instance->mstiConfigDel(last->name());
+    }
+    std::vector<std::string> const told = {"open 259", "open 391", "close 259", "close 391"};
+    std::vector<std::string> const given = {"open 259", "open 391", "close 391", "close 259"};
+    EXPECT_EQ(markers, isPublished ? told : given);
+    expectInStep();
+  }
+}
+
 TEST_F(AttributeLog, KeepsARemovedMemberThatAReferenceHolds) {
   auto const msti = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));
   auto const settings = instance->stpiPortConfigIs("Et1");
@@ -264,12 +302,57 @@ TEST_F(AttributeLog, SendsTheWholeStateWhenOutputIsReleased) {
   connect();
   sync();
   Adapter* const adapter = publisher->streamDemuxer().adapter(*port);
-  adapter->flagsIs(Adapter::outputHold);
-  port->portHelloTimeIs(5);
-  EXPECT_TRUE(written(*publisher).empty());
-  adapter->flagsIs(0);
+  std::function<void(bool)> const switches[] = {
+      [&](bool on) { adapter->flagsIs(on ? 0u : Adapter::outputHold); },
+      [&](bool on) { adapter->hasNotificationActiveIs(on); },
+  };
+  for (auto const& turn : switches) {
+    turn(false);
+    port->portHelloTimeIs(port->portHelloTime() + 1);
+    EXPECT_TRUE(written(*publisher).empty());
+    turn(true);
+    sync();
+    expectInStep();
+  }
+}
+
+TEST_F(AttributeLog, KeepsAMemberInQuestionWhenItsFlagsAreRenewed) {
+  auto const msti = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));
+  connect(narrow);
   sync();
-  expectInStep();
+  Adapter* const owner = publisher->streamDemuxer().adapter(*instance);
+  owner->flagsIs(Adapter::outputHold);
+  owner->flagsIs(0);
+  Adapter* const member =
+      replica->streamDemuxer().adapter(*replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1"));
+  while (!(member->flags() & Adapter::unconfirmed)) {
+    Bytes const bytes = written(*publisher);
+    ASSERT_FALSE(bytes.empty());
+    replica->receivedIs(bytes);
+  }
+  member->flagsIs(0);
+  EXPECT_TRUE(member->flags() & Adapter::unconfirmed);
+}
+
+TEST_F(AttributeLog, LetsNoBusyEntityStarveTheOthers) {
+  auto const quiet = make<Stp::PortConfig>("Et2");
+  published->entityIs(quiet);
+  connect(narrow);
+  sync();
+  auto const fill = [&] {
+    while (publisher->hasRoom()) port->portHelloTimeIs(port->portHelloTime() % 10 + 1);
+  };
+  fill();
+  quiet->portHelloTimeIs(9);
+  for (int round = 0; round < 3; ++round) {
+    replica->receivedIs(written(*publisher));
+    fill();
+  }
+  EXPECT_EQ(replicaOf<Stp::PortConfig>("Et2")->portHelloTime(), 9u);
+}
+
+TEST_F(AttributeLog, KeepsNoReplicasInThePublishedDirectory) {
+  EXPECT_THROW(Connection(published, published), Mox::RangeException);
 }
 
 TEST_F(AttributeLog, HoldsInputThatArrivesInsideADelivery) {
@@ -289,25 +372,232 @@ TEST_F(AttributeLog, HoldsInputThatArrivesInsideADelivery) {
   EXPECT_EQ(heard, (std::vector<std::uint32_t>{5, 6}));
 }
 
-TEST_F(AttributeLog, SurvivesReactorsThatEndWhatTheyHearOf) {
-  std::function<void(Teller&)> const ends[] = {
-      [&](Teller&) { replica.reset(); },
-      [&](Teller&) { replicas->entityDelAll(); },
-      [&](Teller&) { cut(); },
+/// Hears every change in a tree of entities, and does something at one of them.
+class Assassin : public Mox::Entity::NotifieeConst {
+ public:
+  struct Plan {
+    int changes;  // until then it only listens
+    std::function<void()> act;
+    std::set<Mox::Entity const*> watched = {};
+    std::vector<Ptr<Assassin>> all = {};
   };
-  for (auto const& end : ends) {
-    connect();
-    sync();
-    auto const teller = Mox::watch<Teller>(replicas->entity("Et1"));
-    teller->action = end;
-    port->portHelloTimeIs(port->portHelloTime() % 10 + 1);
-    Bytes const bytes = written(*publisher);
-    Connection* const receiver = replica.get();
-    receiver->receivedIs(bytes);
+
+  explicit Assassin(Plan& plan) : plan_(plan) { isWeakReferenceIs(true); }
+
+  static void watchAll(Plan& plan, Mox::Entity& root) {
+    test::forTree(root, [&](Mox::Entity& entity) {
+      if (!plan.watched.insert(&entity).second) return;
+      plan.all.push_back(Mox::watch<Assassin>(Ptr<Mox::Entity>(&entity), plan));
+    });
   }
+
+ protected:
+  void changed(Mox::AttributeId id, void const*) override {
+    if (id == Mox::Entity::zeroReferences || plan_.changes == 0) return;
+    Ptr<Mox::Entity> const entity(moxNotifier());
+    if (--plan_.changes == 0) {
+      plan_.act();
+    } else {
+      watchAll(plan_, *entity);
+    }
+  }
+
+ private:
+  Plan& plan_;
+};
+
+// At every single change that either end hears of while two processes meet, a reactor ends
+// something.
+TEST_F(AttributeLog, SurvivesReactorsThatEndWhatTheyHearOf) {
+  auto const build = [&] {
+    published->entityDelAll();
+    auto const mst = make<Stp::StpiConfig>("Mst");
+    auto const settings = mst->stpiPortConfigIs("Et1");
+    auto const msti = mst->mstiConfigIs("Mst1", Stp::InstanceId(1));
+    settings->mstiPortConfigIs(Stp::InstanceId(1), msti->mstiPortConfigIs("Et1"));
+    settings->mstiPortConfigIs(Stp::InstanceId(2), make<Stp::MstiPortConfig>("alone"));
+    published->entityIs(mst);
+    published->entityIs(Stp::portModeConfigFactory("modes"));
+    Ptr<Stp::PortModeConfig>(published->entity("modes"))->portModeIs("k", PortMode::normal);
+  };
+  auto const change = [](Mox::Dir& side) {
+    Ptr<Stp::StpiConfig> const mst(side.entity("Mst"));
+    Ptr<Stp::PortModeConfig> const keys(side.entity("modes"));
+    if (!mst || !keys) return;
+    keys->portModeDel("k");
+    mst->mstiConfigDel("Mst1");
+    mst->mstiConfigIs("Mst1", Stp::InstanceId(5))->mstiPortConfigIs("Et2");
+    mst->stpiPortConfigIs("Et1")->extPathCostIs(Stp::PathCost(9));
+  };
+  // Until nobody has anything to say, or nobody is left.
+  auto const talk = [&] {
+    for (std::size_t said = 1; said != 0;) {
+      Bytes const there = publisher ? written(*publisher) : Bytes();
+      if (replica) replica->receivedIs(there);
+      Bytes const back = replica ? written(*replica) : Bytes();
+      if (publisher) publisher->receivedIs(back);
+      said = there.size() + back.size();
+    }
+  };
+  std::pair<char const*, std::function<void()>> const acts[] = {
+      {"the replica's connection", [&] { replica.reset(); }},
+      {"the publisher's connection", [&] { publisher.reset(); }},
+      {"the replicas", [&] { replicas->entityDelAll(); }},
+      {"the published entities", [&] { published->entityDelAll(); }},
+      {"members of the replica", [&] { change(*replicas); }},
+      {"published members", [&] { change(*published); }},
+  };
+  for (auto const& [what, act] : acts) {
+    for (Mox::Dir* const listening : {published.get(), replicas.get()}) {
+      for (Mox::Dir* const changing : {published.get(), replicas.get()}) {
+        Assassin::Plan plan{0, act};
+        for (int at = 1; plan.changes == 0 && !HasFailure(); ++at) {
+          SCOPED_TRACE(std::string(what) + " at change " + std::to_string(at) + " of " +
+                       listening->name().data() + ", while " + changing->name().data() + " change");
+          cut();
+          replicas->entityDelAll();
+          build();
+          plan = {at, act};
+          Assassin::watchAll(plan, *listening);
+          connect(at % 2 ? narrow : Connection::Options());
+          talk();
+          change(*changing);
+          talk();
+          plan.all.clear();
+          if (!publisher || !replica) connect();
+          sync();
+          expectInStep();
+        }
+      }
+    }
+  }
+}
+
+// A setting that a reactor sets again while it hears of it: its word is the last, at both ends.
+TEST_F(AttributeLog, SendsWhatAReactorMakesOfTheSameSetting) {
   connect();
   sync();
+  auto const teller = Mox::watch<Teller>(replicas->entity("Et1"));
+  teller->action = [](Teller& self) {
+    if (self.notifier()->portHelloTime() > 5) self.notifier()->portHelloTimeIs(5);
+  };
+  port->portHelloTimeIs(8);
+  sync();
+  EXPECT_EQ(port->portHelloTime(), 5u);
   expectInStep();
+}
+
+TEST_F(AttributeLog, LetsTheAnnouncingEndSettleWhatBothMake) {
+  connect();
+  sync();
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+  instance->mstiConfigIs("Mst1", Stp::InstanceId(1))->bridgePriorityIs(Stp::BridgePriority(4096));
+  copy->mstiConfigIs("Mst1", Stp::InstanceId(2))->mstiPortConfigIs("Et1");
+  copy->mstiConfigIs("Mst2", Stp::InstanceId(2))->mstiPortConfigIs("Et1")->enabledIs(true);
+  port->portHelloTimeIs(7);
+  replicaOf<Stp::PortConfig>("Et1")->portHelloTimeIs(8);
+  sync();
+  expectInStep();
+  EXPECT_EQ(instance->mstiConfig("Mst1")->instanceId().value(), 1);
+  EXPECT_EQ(instance->mstiConfig("Mst1")->bridgePriority().value(), 4096);
+  ASSERT_TRUE(instance->mstiConfig("Mst2"));
+  EXPECT_TRUE(instance->mstiConfig("Mst2")->mstiPortConfig("Et1")->enabled());
+}
+
+// What cannot be written stays owed and stands in nobody's way.
+TEST_F(AttributeLog, GoesOnBehindAKeyTooLongForARecord) {
+  Mox::String8 const tooLong(std::string(Mox::NboAttrLog::maxRecord, 'x'));
+  modes->portModeIs(tooLong, PortMode::normal);
+  modes->portModeIs("k", PortMode::normal);
+  connect();
+  replicas->entityIs(Stp::portModeConfigFactory("modes"));
+  replicaOf<Stp::PortModeConfig>("modes")->portModeIs("stale", PortMode::normal);
+  sync();
+  auto const copy = replicaOf<Stp::PortModeConfig>("modes");
+  EXPECT_TRUE(copy->portMode()["k"]);
+  EXPECT_FALSE(copy->portMode()["stale"]);
+  EXPECT_TRUE(publisher->streamDemuxer().adapter(*modes)->hasDirtyAttributes());
+  modes->portModeDel(tooLong);
+  sync();
+  expectInStep();
+  EXPECT_FALSE(publisher->streamDemuxer().adapter(*modes)->hasDirtyAttributes());
+}
+
+// Keys that come and go while the peer does not read: what is owed has an end.
+TEST_F(AttributeLog, OwesAWholeCollectionRatherThanRemovalsWithoutEnd) {
+  connect(narrow);
+  sync();
+  port->portHelloTimeIs(3);  // fills the log
+  for (int i = 0; i < 10000; ++i) {
+    Mox::String8 const key = Mox::format("k%d", i);
+    modes->portModeIs(key, PortMode::normal);
+    if (i > 0) modes->portModeDel(key);
+  }
+  std::size_t records = 0;
+  for (Bytes bytes = written(*publisher); !bytes.empty(); bytes = written(*publisher)) {
+    records += recordsOf(bytes).size();
+    replica->receivedIs(bytes);
+  }
+  EXPECT_LT(records, 1100u);
+  expectInStep();
+}
+
+// The mark comes from the publisher, and must not keep a replica that nobody has any more.
+TEST_F(AttributeLog, LetsReplicasGoThatTheirPublisherMarkedNondestructing) {
+  struct End : Mox::Entity::NotifieeConst {
+    End() { isWeakReferenceIs(true); }
+  };
+  std::vector<Ptr<End>> ends;
+  auto const mark = [&](bool marked) {
+    test::forTree(*published, [&](Mox::Entity& entity) { entity.isNondestructingIs(marked); });
+  };
+  for (bool isConnected : {true, false}) {
+    auto const msti = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));
+    Ptr<Mox::Entity> const members[] = {msti, msti->mstiPortConfigIs("Et1")};
+    mark(true);
+    connect();
+    sync();
+    auto const copy = replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1");
+    EXPECT_TRUE(copy->isNondestructing());
+    ends = {Mox::watch<End>(copy), Mox::watch<End>(copy->mstiPortConfig("Et1"))};
+    if (!isConnected) cut();
+    instance->mstiConfigDelAll();
+    if (!isConnected) connect();
+    sync();
+    for (Ptr<Mox::Entity> const& member : members) member->isNondestructingIs(false);
+    mark(false);
+    sync();
+  }
+  for (Ptr<End> const& end : ends) EXPECT_FALSE(end->notifier());
+}
+
+TEST_F(AttributeLog, ServesSeveralPeersAndBothDirections) {
+  Mox::NboAttrLog::Connection::Options options;
+  options.flags = Adapter::readOnly | Adapter::readOnlyRemote;
+  auto const other = make<Mox::Dir>("other");  // what the second peer publishes
+  auto const others = make<Mox::Dir>("others");
+  auto const secondReplicas = make<Mox::Dir>("second");
+  other->entityIs(make<Stp::PortConfig>("Et9"));
+  Connection here(published, others, options);
+  Connection there(other, secondReplicas, options);
+  auto const talk = [&] {
+    sync();
+    for (int i = 0; i < 4; ++i) {
+      there.receivedIs(written(here));
+      here.receivedIs(written(there));
+    }
+  };
+  connect();
+  talk();
+  replicaOf<Stp::PortConfig>("Et1")->portHelloTimeIs(6);  // the first peer may
+  Ptr<Stp::PortConfig>(other->entity("Et9"))->portHelloTimeIs(7);
+  talk();
+  EXPECT_EQ(port->portHelloTime(), 6u);
+  EXPECT_EQ(describe(*published), describe(*secondReplicas));
+  EXPECT_EQ(describe(*other), describe(*others));
+  Ptr<Stp::PortConfig>(secondReplicas->entity("Et1"))->portHelloTimeIs(8);  // the second may not
+  talk();
+  EXPECT_EQ(port->portHelloTime(), 6u);
 }
 
 TEST_F(AttributeLog, RelaysFromProcessToProcess) {
@@ -330,5 +620,46 @@ TEST_F(AttributeLog, RelaysFromProcessToProcess) {
   relay();
   EXPECT_FALSE(third->entity("Et1"));
 }
+
+// The address sanitizer has an allocator of its own.
+#ifndef __SANITIZE_ADDRESS__
+
+std::size_t allocations = 0;
+
+}  // namespace
+
+extern "C" void* __libc_malloc(std::size_t size);
+// The libraries are to call it too.
+extern "C" [[gnu::visibility("default")]] void* malloc(std::size_t size) noexcept {
+  ++allocations;
+  return __libc_malloc(size);
+}
+
+namespace {
+
+TEST_F(AttributeLog, AllocatesNothingForAChangeAtEitherEnd) {
+  connect();
+  sync();
+  auto const teller = Mox::watch<Teller>(replicas->entity("Et1"));
+  int heard = 0;
+  teller->action = [&](Teller&) { ++heard; };
+  auto const change = [&](int times) {
+    for (int i = 0; i < times; ++i) {
+      port->portHelloTimeIs(port->portHelloTime() % 10 + 1);
+      port->restrictedRoleIs(!port->restrictedRole());
+      if (i % 16 != 15) continue;
+      auto const bytes = publisher->toSend();
+      replica->receivedIs(bytes);
+      publisher->sentIs(bytes.size());
+    }
+  };
+  change(160);  // the buffers grow
+  std::size_t const before = allocations;
+  change(1600);
+  EXPECT_EQ(allocations, before);
+  EXPECT_EQ(heard, 1760);
+}
+
+#endif
 
 }  // namespace

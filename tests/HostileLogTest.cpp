@@ -1,7 +1,7 @@
 // What a broken or hostile peer may send: nothing crashes, nothing grows without bound, and what is
 // good is still applied.
 
-#include <functional>
+#include <deque>
 
 #include "tests/LogFixture.h"
 
@@ -44,7 +44,13 @@ Bytes text(std::string const& value) {
 
 class HostileLog : public LogTest {
  protected:
-  HostileLog() {
+  HostileLog() { build(); }
+
+  /// Publishes the same entities anew.
+  void build() {
+    port = make<Stp::PortConfig>("Et1");
+    instance = make<Stp::StpiConfig>("Mst");
+    modes = Stp::portModeConfigFactory("modes");
     published->entityIs(port);
     published->entityIs(instance);
     published->entityIs(modes);
@@ -59,9 +65,26 @@ class HostileLog : public LogTest {
     return publisher->streamDemuxer().adapter(entity)->entityId();
   }
 
-  Ptr<Stp::PortConfig> const port = make<Stp::PortConfig>("Et1");
-  Ptr<Stp::StpiConfig> const instance = make<Stp::StpiConfig>("Mst");
-  Ptr<Stp::PortModeConfig> const modes = Stp::portModeConfigFactory("modes");
+  /// Something of everything.
+  static void change(Mox::Dir& side) {
+    Ptr<Stp::PortModeConfig> const keys(side.entity("modes"));
+    Ptr<Stp::StpiConfig> const mst(side.entity("Mst"));
+    Ptr<Stp::PortConfig>(side.entity("Et1"))
+        ->guardIs(Stp::PortConfig::IntfGuardState::rootguardEnabled);
+    keys->portModeIs("j", Stp::PortModeConfig::PortMode::normal);
+    keys->portModeDel("k");
+    auto const msti = mst->mstiConfigIs("Mst1", Stp::InstanceId(1));
+    msti->mstiPortConfigDel("Et1");
+    msti->mstiPortConfigIs("Et2")->enabledIs(true);
+    mst->stpiPortConfigIs("Et2")->mstiPortConfigIs(Stp::InstanceId(2),
+                                                   make<Stp::MstiPortConfig>("alone"));
+    mst->mstiConfigDel("Mst1");
+    mst->mstiConfigIs("Mst2", Stp::InstanceId(2))->mstiPortConfigIs("Et1");
+  }
+
+  Ptr<Stp::PortConfig> port;
+  Ptr<Stp::StpiConfig> instance;
+  Ptr<Stp::PortModeConfig> modes;
 };
 
 TEST_F(HostileLog, RefusesBadRecordsAndAppliesTheGoodOneBehindThem) {
@@ -108,6 +131,7 @@ TEST_F(HostileLog, RefusesBadRecordsAndAppliesTheGoodOneBehindThem) {
        record(mstId, 144,
               number(8, 2) + number(60000, 2) + number(258, 4) + number(0, 4) + text("Et9") +
                   number(newId, 8))},
+      {"a setting of the directory", record(1, 6, {1})},
       {"an announcement without sections", record(1, 136, {}, 151)},
       {"an announcement of an unknown type",
        record(
@@ -136,6 +160,33 @@ TEST_F(HostileLog, RefusesBadRecordsAndAppliesTheGoodOneBehindThem) {
   }
   replicaOf<Stp::PortConfig>("Et1")->portHelloTimeIs(port->portHelloTime());
   EXPECT_EQ(describe(*replicas), before);
+}
+
+// Peers of another make wrap the records of members: the attribute stands in a list of ids, and the
+// member's entity id may stand anywhere in the record.
+TEST_F(HostileLog, ReadsWrappedRecords) {
+  connect();
+  sync();
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+  std::uint64_t const mstId = id(*instance);
+  Bytes const list = number(999, 4) + number(259, 4);
+  Bytes const mst7 = text("Mst7") + number(7, 2);
+  replica->receivedIs(record(
+      mstId, 144, number(12, 2) + number(0, 2) + list + number(0, 4) + mst7 + number(4003, 8)));
+  ASSERT_TRUE(copy->mstiConfig("Mst7"));
+  EXPECT_EQ(copy->mstiConfig("Mst7")->instanceId().value(), 7);
+  replica->receivedIs(record(4003, 259, number(4096, 2)));
+  EXPECT_EQ(copy->mstiConfig("Mst7")->bridgePriority().value(), 4096);
+
+  // The same member under a new id, which stands in front of its name.
+  replica->receivedIs(record(
+      mstId, 144, number(20, 2) + number(12, 2) + list + number(4007, 8) + number(0, 4) + mst7));
+  replica->receivedIs(record(4007, 259, number(8192, 2)));
+  EXPECT_EQ(copy->mstiConfig("Mst7")->bridgePriority().value(), 8192);
+  replica->receivedIs(record(
+      mstId, -144, number(12, 2) + number(0, 2) + number(999, 4) + number(-259, 4) + text("Mst7")));
+  EXPECT_FALSE(copy->mstiConfig("Mst7"));
+  EXPECT_EQ(replica->counters().refused, 0u);
 }
 
 TEST_F(HostileLog, ClosingMarkersWithoutOpeningOnesSweepNothing) {
@@ -171,88 +222,128 @@ TEST_F(HostileLog, BrokenFramingEndsTheConnection) {
 }
 
 // Damages a good stream at random.
-Bytes damaged(test::Random& random, std::vector<Bytes> records) {
-  auto const any = [&] { return random.below(static_cast<unsigned>(records.size())); };
-  for (unsigned i = 1 + random.below(4); i > 0; --i) {
-    Bytes& one = records[any()];
-    switch (random.below(6)) {
+Bytes damaged(test::Random& random, std::vector<Bytes> const& records) {
+  std::vector<Bytes const*> stream;
+  for (Bytes const& record : records) stream.push_back(&record);
+  std::deque<Bytes> changed;
+  auto const below = [&](std::size_t end) { return random.below(static_cast<unsigned>(end)); };
+  for (unsigned i = 1 + below(4); i > 0; --i) {
+    Bytes const*& one = stream[below(stream.size())];
+    Bytes const* const other = stream[below(stream.size())];
+    switch (below(6)) {
       case 0:
-        one[random.below(static_cast<unsigned>(one.size()))] ^=
-            static_cast<unsigned char>(1u << random.below(8));
-        break;
-      case 1:
-        one[random.below(static_cast<unsigned>(one.size()))] =
-            static_cast<unsigned char>(random.below(256));
-        break;
-      case 2:
-        std::swap(records[any()], records[any()]);
-        break;
-      case 3: {
-        Bytes const copy = records[any()];
-        records.insert(records.begin() + any(), copy);
+      case 1: {
+        Bytes& copy = changed.emplace_back(*one);
+        unsigned char& byte = copy[below(copy.size())];
+        byte = static_cast<unsigned char>(random.oneIn(2) ? byte ^ 1u << below(8) : below(256));
+        one = &copy;
         break;
       }
+      case 2:
+        std::swap(one, stream[below(stream.size())]);
+        break;
+      case 3:
+        stream.insert(stream.begin() + below(stream.size()), other);
+        break;
       case 4:
-        records.erase(records.begin() + any());
+        stream.erase(stream.begin() + below(stream.size()));
         break;
       default: {
         // A record that tells its own length truly, with another one's payload.
-        Bytes const& other = records[any()];
-        if (one.size() > 26 && other.size() > 26) {
-          one.resize(26);
-          one.insert(one.end(), other.begin() + 26, other.end());
-          Bytes const length = number(one.size() - 4, 4);
-          std::copy(length.begin(), length.end(), one.begin());
-        }
+        Bytes& copy = changed.emplace_back(one->begin(), one->begin() + 26);
+        copy = copy + Bytes(other->begin() + 26, other->end());
+        Bytes const length = number(copy.size() - 4, 4);
+        std::copy(length.begin(), length.end(), copy.begin());
+        one = &copy;
       }
     }
-    if (records.empty()) break;
   }
-  Bytes stream;
-  for (Bytes const& bytes : records) stream.insert(stream.end(), bytes.begin(), bytes.end());
-  return stream;
+  Bytes bytes;
+  for (Bytes const* record : stream) bytes.insert(bytes.end(), record->begin(), record->end());
+  // Now and then it is cut short.
+  if (random.oneIn(8)) bytes.resize(below(bytes.size()));
+  return bytes;
 }
 
-TEST_F(HostileLog, DamagedStreamsDoNoHarm) {
-  // A stream with every kind of record in it.
-  connect();
-  Bytes good = written(*publisher);
-  auto const msti = instance->mstiConfig("Mst1");
-  port->guardIs(Stp::PortConfig::IntfGuardState::rootguardEnabled);
-  modes->portModeIs("j", Stp::PortModeConfig::PortMode::normal);
-  modes->portModeDel("k");
-  msti->mstiPortConfigDel("Et1");
-  msti->mstiPortConfigIs("Et2")->enabledIs(true);
-  instance->stpiPortConfigIs("Et2")->mstiPortConfigIs(Stp::InstanceId(2),
-                                                      make<Stp::MstiPortConfig>("alone"));
-  instance->mstiConfigDel("Mst1");
-  good = good + written(*publisher);
+std::vector<Bytes> split(Bytes const& stream) {
   std::vector<Bytes> records;
-  for (std::size_t at = 8; at < good.size();) {
-    std::size_t const size = 4 + Mox::NboAttrLog::In(std::span(good).subspan(at, 4)).nextU32();
-    records.emplace_back(good.begin() + static_cast<long>(at),
-                         good.begin() + static_cast<long>(at + size));
+  for (std::size_t at = 0; at < stream.size();) {
+    std::size_t const size = 4 + Mox::NboAttrLog::In(std::span(stream).subspan(at, 4)).nextU32();
+    records.emplace_back(stream.begin() + static_cast<long>(at),
+                         stream.begin() + static_cast<long>(at + size));
     at += size;
   }
-  ASSERT_GT(records.size(), 60u);
+  return records;
+}
+
+// What two ends said to each other, with every kind of record in it, is said again with damages:
+// now to a replica, now to a publisher. Whatever they make of it, they agree over a fresh
+// connection.
+TEST_F(HostileLog, DamagedStreamsDoNoHarm) {
+  connect();
+  Bytes toReplica, toPublisher;
+  auto const talk = [&] {
+    for (int i = 0; i < 3; ++i) {
+      Bytes const there = written(*publisher);
+      replica->receivedIs(there);
+      toReplica = toReplica + there;
+      Bytes const back = written(*replica);
+      publisher->receivedIs(back);
+      toPublisher = toPublisher + back;
+    }
+  };
+  talk();
+  change(*replicas);
+  talk();
+  change(*published);
+  talk();
+  Bytes const greeting(toReplica.begin(), toReplica.begin() + 8);
+  std::vector<Bytes> const said[] = {split(Bytes(toReplica.begin() + 8, toReplica.end())),
+                                     split(Bytes(toPublisher.begin() + 8, toPublisher.end()))};
+  ASSERT_GT(said[0].size(), 70u);
+  ASSERT_GT(said[1].size(), 30u);
 
   char const* const given = std::getenv("STP_SEED");
   unsigned const first = given ? static_cast<unsigned>(std::stoul(given)) : 1;
-  unsigned const rounds = given ? 1 : 4000;
+  unsigned const rounds = given ? 1 : 10000;
   for (unsigned seed = first; seed < first + rounds; ++seed) {
     SCOPED_TRACE("STP_SEED=" + std::to_string(seed));
     test::Random random(seed);
+    if (seed % 2 || given) build();  // after a publisher's turn
+    std::vector<Ptr<Mox::Entity>> all;
+    auto const addAll = [&](Mox::Entity& entity) { all.emplace_back(&entity); };
+    test::forTree(*published, addAll);
     connect();
-    replica->receivedIs(Bytes(good.begin(), good.begin() + 8));
-    replica->receivedIs(damaged(random, records));
-    // The receiver answers with no more than it was told.
-    ASSERT_LT(written(*replica).size(), 4 * good.size());
-    if (seed % 16 == 0 || given) {
+    Connection& victim = seed % 2 ? *replica : *publisher;
+    written(victim);
+    victim.receivedIs(greeting);
+    victim.receivedIs(damaged(random, said[seed % 2 ? 0 : 1]));
+    // The victim answers with no more than it was told.
+    ASSERT_LT(written(victim).size(), 4 * toReplica.size());
+    if (seed % 16 < 2 || given) {
       connect();
       sync();
       ASSERT_EQ(describe(*published), describe(*replicas));
     }
+    // A peer may have marked them so that they never end.
+    test::forTree(*published, addAll);
+    test::forTree(*replicas, addAll);
+    for (Ptr<Mox::Entity> const& entity : all) entity->isNondestructingIs(false);
+    replicas->entityDelAll();
   }
+}
+
+// A peer that only follows may write members, but not sweep what it was not told of.
+TEST_F(HostileLog, AFollowerSweepsNothing) {
+  connect();
+  sync();
+  std::uint64_t const modesId = id(*modes) ^ 2;  // as the peer writes it
+  for (int type : {0, 2}) {
+    publisher->receivedIs(record(modesId, 137, number(258, 4) + number(type, 1) + number(0, 4)));
+  }
+  publisher->receivedIs(record(modesId, 135, number(2, 4)) + record(modesId, 135, number(1, 4)));
+  EXPECT_TRUE(modes->portMode()["k"]);
+  EXPECT_EQ(publisher->counters().refused, 4u);
 }
 
 }  // namespace
