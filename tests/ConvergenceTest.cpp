@@ -35,9 +35,11 @@ class Meddler : public Mox::Entity::NotifieeConst {
     auto const& table = entity->fwkType()->table();
     auto const& attribute = table.attributes[random_.below(
         static_cast<unsigned>(std::max<std::size_t>(table.attributes.size(), 1)))];
-    if (attribute.id == id || attribute.kind != Mox::MoxAttr::Kind::member) return;
     ++depth_;
-    test::change(random_, *entity, attribute, {});
+    try {
+      test::change(random_, *entity, attribute, {});
+    } catch (Mox::NameInUseException const&) {
+    }
     --depth_;
   }
 
@@ -59,23 +61,28 @@ class Network {
     unpublished->mstiPortConfigIs("hidden");
   }
 
-  void changeSomething() {
+  void changeSomething(Mox::Dir& side) {
     std::vector<Ptr<Mox::Entity>> entities;
-    test::forTree(*published, [&](Mox::Entity& entity) { entities.emplace_back(&entity); });
+    test::forTree(side, [&](Mox::Entity& entity) { entities.emplace_back(&entity); });
+    if (entities.size() < 2) return;  // no replicas yet
+    std::deque<Ptr<Mox::Entity>>& old = old_[&side == replicas.get()];
     Ptr<Mox::Entity> const entity =
         entities[1 + random.below(static_cast<unsigned>(entities.size() - 1))];
     // References may lead to members that are here, that are gone, that no log announces.
     entities.push_back(unpublished->mstiPortConfig("hidden"));
-    entities.insert(entities.end(), old_.begin(), old_.end());
+    entities.insert(entities.end(), old.begin(), old.end());
     if (random.oneIn(8)) {
-      old_.push_back(entities[random.below(static_cast<unsigned>(entities.size()))]);
-      if (old_.size() > 4) old_.pop_front();
+      old.push_back(entities[random.below(static_cast<unsigned>(entities.size()))]);
+      if (old.size() > 4) old.pop_front();
     }
     std::vector<Mox::MoxAttr const*> attributes;
     entity->fwkType()->table().forEach(
         [&](Mox::MoxAttr const& attribute) { attributes.push_back(&attribute); });
-    test::change(random, *entity,
-                 *attributes[random.below(static_cast<unsigned>(attributes.size()))], entities);
+    try {
+      test::change(random, *entity,
+                   *attributes[random.below(static_cast<unsigned>(attributes.size()))], entities);
+    } catch (Mox::NameInUseException const&) {  // a reactor has made the member again
+    }
   }
 
   void meddle(Mox::Dir& side) {
@@ -115,8 +122,11 @@ class Network {
   }
   void settle() {
     meddlers_.clear();
-    int rounds = 0;
-    while (move(0) != 0) ASSERT_LT(++rounds, 10000) << "the ends never agree";
+    for (int round = 0; round < 2; ++round) {
+      int moves = 0;
+      while (move(0) != 0) ASSERT_LT(++moves, 10000) << "the ends never agree";
+      for (auto& old : old_) old.clear();
+    }
   }
 
   std::string describe(Mox::Dir& side) const {
@@ -135,7 +145,7 @@ class Network {
   Ptr<Stp::MstiConfig> const unpublished = make<Stp::MstiConfig>("hidden", Stp::InstanceId(1));
 
  private:
-  std::deque<Ptr<Mox::Entity>> old_;
+  std::deque<Ptr<Mox::Entity>> old_[2];  // that each end still holds
   std::vector<Ptr<Meddler>> meddlers_;
   std::unique_ptr<Connection> a_;
   std::unique_ptr<Connection> b_;
@@ -143,16 +153,18 @@ class Network {
 
 std::string withoutFirstLine(std::string const& text) { return text.substr(text.find('\n')); }
 
-void converge(unsigned seed, int steps) {
+void converge(unsigned seed, int steps, bool bothWrite) {
   SCOPED_TRACE("seed " + std::to_string(seed));
   Network network(seed);
   for (int step = 0; step < steps; ++step) {
     if (!network.isUp() || network.random.oneIn(150)) {
       network.cut();
-      for (int i = network.random.below(20); i > 0; --i) network.changeSomething();
+      for (int i = network.random.below(20); i > 0; --i)
+        network.changeSomething(*network.published);
       network.connect();
     }
-    network.changeSomething();
+    network.changeSomething(*network.published);
+    if (bothWrite && network.random.oneIn(2)) network.changeSomething(*network.replicas);
     if (network.random.oneIn(3)) network.move(300);
     if (network.random.oneIn(10)) {
       network.meddle(*network.published);
@@ -164,12 +176,17 @@ void converge(unsigned seed, int steps) {
             withoutFirstLine(network.describe(*network.replicas)));
 }
 
-TEST(Convergence, AReplicaEndsUpEqualToItsPublisher) {
+void convergeOften(bool bothWrite) {
   char const* const given = std::getenv("STP_SEED");
-  if (given) return converge(static_cast<unsigned>(std::stoul(given)), 600);
+  if (given) return converge(static_cast<unsigned>(std::stoul(given)), 600, bothWrite);
   unsigned const first = std::random_device()();
   std::cout << "STP_SEED=" << first << " and the 49 after it\n";
-  for (unsigned i = 0; i < 50 && !HasFatalFailure(); ++i) converge(first + i, 600);
+  for (unsigned i = 0; i < 50 && !testing::Test::HasFatalFailure(); ++i) {
+    converge(first + i, 600, bothWrite);
+  }
 }
+
+TEST(Convergence, AReplicaEndsUpEqualToItsPublisher) { convergeOften(false); }
+TEST(Convergence, TwoEndsThatBothWriteEndUpEqual) { convergeOften(true); }
 
 }  // namespace
