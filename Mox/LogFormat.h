@@ -52,8 +52,8 @@ constexpr AttributeId orphanId = 136;
 constexpr AttributeId transactionId = 137;
 /// How many records the sender has read, so that its peer can tell whose change came first.
 constexpr AttributeId receivedId = 138;
-/// Wraps a member's record: the length of the list of ids that follows, where the entity id begins,
-/// ids.
+/// Wraps a member's record for peers that know its collection by other numbers. In front of it
+/// stand the place where it begins and that of the entity id, U16 each, and the numbers.
 constexpr AttributeId wrappedId = 144;
 
 constexpr std::uint32_t memberWord = 151;

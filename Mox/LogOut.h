@@ -89,23 +89,8 @@ class MOX_API Out : public PtrInterface {
 };
 
 // Each appends a value and returns the log for the next one.
-inline Ptr<Out> const& operator<<(Ptr<Out> const& out, std::same_as<bool> auto value) {
-  out->put<std::uint8_t>(value);
-  return out;
-}
-inline Ptr<Out> const& operator<<(Ptr<Out> const& out, std::uint8_t value) {
-  out->put(value);
-  return out;
-}
-inline Ptr<Out> const& operator<<(Ptr<Out> const& out, std::uint16_t value) {
-  out->put(value);
-  return out;
-}
-inline Ptr<Out> const& operator<<(Ptr<Out> const& out, std::uint32_t value) {
-  out->put(value);
-  return out;
-}
-inline Ptr<Out> const& operator<<(Ptr<Out> const& out, std::uint64_t value) {
+template <std::unsigned_integral T>
+Ptr<Out> const& operator<<(Ptr<Out> const& out, T value) {
   out->put(value);
   return out;
 }

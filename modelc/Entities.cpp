@@ -39,8 +39,6 @@ class EntityWriter {
   void emit(Code& code) const;
 
  private:
-  using Names = std::initializer_list<std::pair<char const*, std::string>>;
-
   void addArguments(Type const& type);
   void write(Attribute const& attribute);
   void writeScalar(Attribute const& attribute, Options& options);
@@ -89,7 +87,7 @@ void EntityWriter::addArguments(Type const& type) {
 
 void EntityWriter::hears(std::string const& attribute, std::string const& id,
                          std::string const& keyType) {
-  Names const names = {{"on", handler(attribute)}, {"id", id}, {"key", keyType}};
+  Fields const names = {{"on", handler(attribute)}, {"id", id}, {"key", keyType}};
   if (keyType.empty()) {
     handlers_ += fill("  virtual void @on@() {}\n", names);
     cases_ += fill("    case @id@: return @on@();\n", names);
@@ -106,11 +104,11 @@ void EntityWriter::hears(std::string const& attribute, std::string const& id,
 void EntityWriter::write(Attribute const& attribute) {
   Options options = attribute.options;
   if (options.take("constant")) {
-    Names const names = {{"type", cppType(attribute.type)},
-                         {"class", type_.name},
-                         {"name", attribute.name},
-                         {"id", std::to_string(nextId_++)},
-                         {"initial", initialiser(attribute)}};
+    Fields const names = {{"type", cppType(attribute.type)},
+                          {"class", type_.name},
+                          {"name", attribute.name},
+                          {"id", std::to_string(nextId_++)},
+                          {"initial", initialiser(attribute)}};
     constants_ += fill("  static constexpr @type@ @name@@initial@;\n", names);
     row(fill("Mox::constantRow<&@class@::@name@>(\"@name@\", @id@)", names));
   } else if (attribute.key.empty()) {
@@ -123,23 +121,19 @@ void EntityWriter::write(Attribute const& attribute) {
 
 void EntityWriter::writeScalar(Attribute const& attribute, Options& options) {
   std::string const id = std::to_string(nextId_++);
-  Names const names = {{"type", cppType(attribute.type)},
-                       {"parameter", library_.parameter(file_, attribute.type)},
-                       {"class", type_.name},
-                       {"name", attribute.name},
-                       {"set", setter(attribute.name)},
-                       {"inc", attribute.name + "Inc"},
-                       {"id", id},
-                       {"virtual", virtual_ ? "virtual " : ""},
-                       {"isVirtual", virtual_ ? ", true" : ""},
-                       {"initial", initialiser(attribute)}};
+  Fields names = fieldsOf(library_, file_, type_, attribute);
+  names.insert(names.end(), {{"inc", attribute.name + "Inc"},
+                             {"id", id},
+                             {"virtual", virtual_ ? "virtual " : ""},
+                             {"isVirtual", virtual_ ? ", true" : ""},
+                             {"default", initialiser(attribute)}});
   operations_ += fill("  @parameter@ @name@() const { return @name@_; }\n", names);
   if (options.take("argument")) {
     fields_ += fill("  @type@ const @name@_;\n", names);
     row(fill("Mox::argumentRow<&@class@::@name@_>(\"@name@\", @id@)", names));
     return;
   }
-  fields_ += fill("  @type@ @name@_@initial@;\n", names);
+  fields_ += fill("  @type@ @name@_@default@;\n", names);
   hears(attribute.name, id, "");
   if (options.take("local")) {
     localSetters_ +=
@@ -216,7 +210,7 @@ void EntityWriter::writeCollection(Attribute const& attribute, Options& options)
   std::string const id = std::to_string(nextId_++);
   std::string const key = owned ? "Mox::Name" : cppType(attribute.key);
   std::string const type = cppType(attribute.type);
-  Names const names = {
+  Fields const names = {
       {"type", type},
       {"class", type_.name},
       {"name", attribute.name},
@@ -268,27 +262,27 @@ void EntityWriter::emit(Code& code) const {
     behind += nested.behind;
     code.source += nested.source;
   }
-  Names const names = {{"api", library_.api()},
-                       {"doc", type_.doc},
-                       {"ns", file_.nameSpace},
-                       {"class", type_.name},
-                       {"base", baseClass()},
-                       {"before", before},
-                       {"inside", inside},
-                       {"behind", behind},
-                       {"constants", constants_.empty() ? "" : constants_ + "\n"},
-                       {"parameters", parameters_},
-                       {"baseArguments", baseArguments_},
-                       {"ownArguments", ownArguments_},
-                       {"argumentTypes", argumentTypes_},
-                       {"operations", operations_ + localSetters_},
-                       {"fields", fields_},
-                       {"rows", rows_},
-                       {"handlers", handlers_.empty() ? "" : "\n" + handlers_},
-                       {"cases", cases_},
-                       {"isRoot", root_ ? "true" : "false"},
-                       {"factory", std::string(1, static_cast<char>(std::tolower(type_.name[0]))) +
-                                       type_.name.substr(1) + "Factory"}};
+  Fields const names = {{"api", library_.api()},
+                        {"doc", type_.doc},
+                        {"ns", file_.nameSpace},
+                        {"class", type_.name},
+                        {"base", baseClass()},
+                        {"before", before},
+                        {"inside", inside},
+                        {"behind", behind},
+                        {"constants", constants_.empty() ? "" : constants_ + "\n"},
+                        {"parameters", parameters_},
+                        {"baseArguments", baseArguments_},
+                        {"ownArguments", ownArguments_},
+                        {"argumentTypes", argumentTypes_},
+                        {"operations", operations_ + localSetters_},
+                        {"fields", fields_},
+                        {"rows", rows_},
+                        {"handlers", handlers_.empty() ? "" : "\n" + handlers_},
+                        {"cases", cases_},
+                        {"isRoot", root_ ? "true" : "false"},
+                        {"factory", std::string(1, static_cast<char>(std::tolower(type_.name[0]))) +
+                                        type_.name.substr(1) + "Factory"}};
   code.header += fill(R"(
 @before@@doc@class @api@ @class@ : public @base@ {
  public:

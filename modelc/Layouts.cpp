@@ -47,14 +47,8 @@ class LayoutWriter {
 
 void LayoutWriter::write(Attribute const& attribute) {
   Options options = attribute.options;
-  std::initializer_list<std::pair<char const*, std::string>> const names = {
-      {"type", cppType(attribute.type)},
-      {"parameter", library_.parameter(file_, attribute.type)},
-      {"class", type_.name},
-      {"name", attribute.name},
-      {"set", setter(attribute.name)},
-      {"initial", attribute.initial},
-      {"id", std::to_string(nextId_++)}};
+  Fields names = fieldsOf(library_, file_, type_, attribute);
+  names.emplace_back("id", std::to_string(nextId_++));
   std::string row;
   if (options.take("constant")) {
     constants_ += fill("  static constexpr @type@ @name@{@initial@};\n", names);

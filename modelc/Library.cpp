@@ -6,8 +6,7 @@
 
 namespace modelc {
 
-std::string fill(std::string text,
-                 std::initializer_list<std::pair<char const*, std::string>> const& values) {
+std::string fill(std::string text, Fields const& values) {
   for (auto const& [name, value] : values) {
     std::string const wanted = "@" + std::string(name) + "@";
     for (std::size_t at = 0; (at = text.find(wanted, at)) != std::string::npos;) {
@@ -97,6 +96,16 @@ std::string Library::parameter(File const& file, std::string const& type) const 
   }
   bool const byValue = isEnum || isNumber(type) || smallSize(file, type) <= 4;
   return cppType(type) + (byValue ? "" : " const&");
+}
+
+Fields fieldsOf(Library const& library, File const& file, Type const& type,
+                Attribute const& attribute) {
+  return {{"type", cppType(attribute.type)},
+          {"parameter", library.parameter(file, attribute.type)},
+          {"class", type.name},
+          {"name", attribute.name},
+          {"initial", attribute.initial},
+          {"set", setter(attribute.name)}};
 }
 
 Code writeFile(Library const& library, File const& file) {

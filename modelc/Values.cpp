@@ -83,11 +83,7 @@ class ValueWriter {
 
 void ValueWriter::write(Attribute const& attribute) {
   Options options = attribute.options;
-  std::initializer_list<std::pair<char const*, std::string>> const names = {
-      {"type", cppType(attribute.type)},
-      {"class", type_.name},
-      {"name", attribute.name},
-      {"initial", attribute.initial}};
+  Fields const names = fieldsOf(library_, file_, type_, attribute);
   if (options.take("constant")) {
     constants_ += fill("  static constexpr @type@ @name@ = @initial@;\n", names);
     row(fill("Mox::constantRow<&@class@::@name@>(\"@name@\", ", names) + nextId() + ")");
@@ -139,14 +135,7 @@ void ValueWriter::writeMember(Attribute const& attribute, Options& options) {
   if (!type_.base.empty()) {
     throw ModelError(attribute.place, "a value with a base has only bits of it, no members");
   }
-  std::string const parameter = library_.parameter(file_, attribute.type);
-  std::initializer_list<std::pair<char const*, std::string>> const names = {
-      {"type", cppType(attribute.type)},
-      {"parameter", parameter},
-      {"class", type_.name},
-      {"name", attribute.name},
-      {"initial", attribute.initial},
-      {"set", setter(attribute.name)}};
+  Fields const names = fieldsOf(library_, file_, type_, attribute);
   bool const fixed = options.take("fixed");
   auto const range = options.takeRange("within");
 
@@ -183,7 +172,7 @@ void ValueWriter::writeMember(Attribute const& attribute, Options& options) {
                  : "Mox::memberRow<&@class@::@name@_, &@class@::@set@>(\"@name@\", ",
            names) +
       nextId() + (defaultOnly_ ? ", false)" : ", true)"));
-  parameters_ += (parameters_.empty() ? "" : ", ") + parameter + " " + attribute.name;
+  parameters_ += (parameters_.empty() ? "" : ", ") + fill("@parameter@ @name@", names);
   initialisers_ += (initialisers_.empty() ? "" : ", ") + fill("@name@_(@name@)", names);
   bool const plain = library_.compares(file_, attribute.type);
   plainComparison_ = plainComparison_ && plain;
@@ -192,12 +181,11 @@ void ValueWriter::writeMember(Attribute const& attribute, Options& options) {
 
 void ValueWriter::writeSeries(Attribute const& attribute) {
   for (int i = 0; i < attribute.series; ++i) {
-    std::initializer_list<std::pair<char const*, std::string>> const names = {
-        {"type", cppType(attribute.type)},
-        {"class", type_.name},
-        {"series", attribute.name},
-        {"i", std::to_string(i)},
-        {"name", attribute.name + std::to_string(i)}};
+    Fields const names = {{"type", cppType(attribute.type)},
+                          {"class", type_.name},
+                          {"series", attribute.name},
+                          {"i", std::to_string(i)},
+                          {"name", attribute.name + std::to_string(i)}};
     accessors_ += fill(R"(  constexpr @type@ @name@() const { return @series@_[@i@]; }
   constexpr void @name@Is(@type@ value) { @series@_[@i@] = value; }
 )",
@@ -213,13 +201,8 @@ void ValueWriter::writeSeries(Attribute const& attribute) {
 // A view of some bits of the value.
 void ValueWriter::writeBits(Attribute const& attribute,
                             std::pair<std::string, std::string> const& bits) {
-  std::initializer_list<std::pair<char const*, std::string>> const names = {
-      {"type", cppType(attribute.type)},
-      {"parameter", library_.parameter(file_, attribute.type)},
-      {"class", type_.name},
-      {"name", attribute.name},
-      {"set", setter(attribute.name)},
-      {"bits", "Mox::Bits<" + bits.first + ", " + bits.second + ">"}};
+  Fields names = fieldsOf(library_, file_, type_, attribute);
+  names.emplace_back("bits", "Mox::Bits<" + bits.first + ", " + bits.second + ">");
   accessors_ += fill(R"(  constexpr @type@ @name@() const { return @bits@::get<@type@>(value()); }
   constexpr void @set@(@parameter@ field) { valueIs(@bits@::set(value(), field)); }
 )",

@@ -1,15 +1,17 @@
 #pragma once
 
-#include <initializer_list>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "modelc/Model.h"
 
 namespace modelc {
 
+using Fields = std::vector<std::pair<char const*, std::string>>;
+
 /// Puts values in place of the names between @ signs: "int @name@;".
-std::string fill(std::string text,
-                 std::initializer_list<std::pair<char const*, std::string>> const& values);
+std::string fill(std::string text, Fields const& values);
 
 /// The two halves of the C++ that a model file becomes.
 struct Code {
@@ -52,6 +54,10 @@ std::string cppType(std::string const& type);
 bool isNumber(std::string const& type);
 /// The setter of an attribute: "maxAgeIs".
 std::string setter(std::string const& attribute);
+
+/// What the texts of one attribute have in common: type, parameter, class, name, initial, set.
+Fields fieldsOf(Library const& library, File const& file, Type const& type,
+                Attribute const& attribute);
 
 Code writeFile(Library const& library, File const& file);
 /// An enumeration at namespace level.
