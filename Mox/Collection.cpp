@@ -43,7 +43,6 @@ void Collection::clear() {
 
 Ptr<Entity> AnyOwnedCollection::create(Entity& owner, AttributeId id, TypeTable const& type,
                                        Name const& name, std::span<void const* const> arguments) {
-  if (find(&name)) throwNameInUseException(valueToStrep(name) + " is in use");
   Ptr<Entity> const member = type.make(name, arguments.data());
   member->parentAttrIdIs(id);
   add(*member);

@@ -107,8 +107,8 @@ StreamAdapter* Demuxer::adapter(EntityId id) const {
 }
 
 StreamAdapter& Demuxer::adapterIs(Entity& entity, EntityId id, std::uint32_t flags) {
-  Ptr<StreamAdapter>& adapter = adapters_[id];
-  adapter = make<StreamAdapter>(*this, entity, id, flags);
+  Ptr<StreamAdapter> const adapter = make<StreamAdapter>(*this, entity, id, flags);
+  adapters_[id] = adapter;
   wake(entity);
   return *adapter;
 }

@@ -85,7 +85,7 @@ class MOX_API Demuxer : public PtrInterface {
   void handleRefused(EntityId id);
 
   Ptr<Out> const out_;
-  Ptr<Dir> const replicas_;
+  Ptr<Dir> const replicas_;  // only held, since its adapter is a weak reactor
   String8 const peerName_;
   std::uint32_t const flags_;
   Ptr<StreamAdapter> publisher_;   // announces the entities of the published directory

@@ -143,6 +143,7 @@ void Entity::deliver(AttributeId id, void const* key) {
     if (reactor->registered_) snapshot.add(reactor);
   }
   while (Ptr<NotifieeConst> const reactor = snapshot.next()) {
+    if (reactor->notifier_ != this) continue;  // it watches another one by now
     try {
       reactor->changed(id, key);
     } catch (...) {

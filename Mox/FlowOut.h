@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-
 #include "Mox/StreamAdapter.h"
 
 namespace Mox::NboAttrLog {

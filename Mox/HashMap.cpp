@@ -1,6 +1,5 @@
 #include "Mox/HashMap.h"
 
-#include <algorithm>
 #include <cassert>
 
 namespace Mox {

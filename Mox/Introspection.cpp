@@ -1,6 +1,5 @@
 #include "Mox/Introspection.h"
 
-#include <algorithm>
 #include <cstdio>
 
 namespace Mox {

@@ -53,7 +53,7 @@ class MOX_API Out : public PtrInterface {
   }
   bool hasSufficientBuffer() const { return static_cast<std::size_t>(end_ - begin_) < room_; }
 
-  /// Writes one record. Unless `endIs` has been reached, nothing of it stays.
+  /// Writes one record. Unless `end` has been reached, nothing of it stays.
   class Record {
    public:
     Record(Out& out, MsgHeader const& header);

@@ -1,5 +1,7 @@
 #include "Mox/StreamAdapter.h"
 
+#include <algorithm>
+
 #include "Mox/Demuxer.h"
 #include "Mox/FlowOut.h"
 #include "Mox/ReceivedArguments.h"
@@ -176,23 +178,27 @@ void StreamAdapter::writeScalar(MoxAttr const& attribute) {
 bool StreamAdapter::writeKey(MoxAttr const& attribute, void const* key, bool inWalk) {
   Collection& members = collection(attribute);
   MapMember* const member = members.find(key);
-  if (member && attribute.kind == Kind::owned) {
+  if (!member) {
+    writeRemoval(attribute, key);
+    return true;
+  }
+  if (attribute.kind == Kind::owned) {
     writeMember(attribute, *static_cast<EntityCollection&>(members).entityOf(*member), inWalk);
     return true;
   }
   EntityId target = 0;
-  if (member && attribute.kind == Kind::references) {
+  if (attribute.kind == Kind::references) {
     Entity& entity = *static_cast<AnyReferenceCollection&>(members).targetOf(*member);
     target = log_->idFor(entity, *this);
     if (!target) return false;
   }
   log_->beforeRecord(*this);
-  Out::Record record(*log_->out(), header(member ? attribute.id : -attribute.id));
+  Out::Record record(*log_->out(), header(attribute.id));
   members.keyOps().write(log_->out(), key);
-  if (member && attribute.kind == Kind::values) {
+  if (attribute.kind == Kind::values) {
     auto const& values = static_cast<AnyValueCollection const&>(members);
     values.memberOps().write(log_->out(), values.valueOf(*member));
-  } else if (member) {
+  } else {
     log_->out()->put(target);
   }
   record.end();

@@ -32,7 +32,7 @@ class MOX_API StreamAdapter : public Entity::NotifieeConst {
     readOnlyRemote = 0x8,  // the peer's changes are refused
     unconfirmed = 0x20,    // a member in question: it writes nothing until the peer confirms it
     outputHold = 0x100,    // writes nothing; lifting it sends what this end announces whole
-    outputMuted = 0x2000,  // hears nothing for a while
+    outputMuted = 0x2000,  // writes nothing, ever: it only applies what the peer announces
   };
   /// What a member's adapter takes over from that of its owner.
   static constexpr std::uint32_t inheritedFlags = readOnly | readOnlyRemote | outputHold;

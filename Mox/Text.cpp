@@ -1,7 +1,6 @@
 #include "Mox/Text.h"
 
 #include <charconv>
-#include <cstdlib>
 #include <string>
 
 namespace Mox {

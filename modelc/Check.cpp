@@ -1,4 +1,5 @@
 #include <cctype>
+#include <map>
 #include <set>
 
 #include "modelc/Writer.h"

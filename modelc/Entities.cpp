@@ -152,6 +152,7 @@ void EntityWriter::writeScalar(Attribute const& attribute, Options& options) {
                         names);
   }
   if (auto const range = options.takeRange("within")) {
+    names.insert(names.end(), {{"low", range->first}, {"high", range->second}});
     operations_ += fill(R"(  @virtual@void @set@(@parameter@ value) {
     if (value != @name@_ && !Mox::within(value, @low@, @high@)) {
       Mox::throwRangeException(
@@ -160,14 +161,7 @@ void EntityWriter::writeScalar(Attribute const& attribute, Options& options) {
     moxSet(@id@, @name@_, value);
   }
 )",
-                        {{"low", range->first},
-                         {"high", range->second},
-                         {"parameter", library_.parameter(file_, attribute.type)},
-                         {"class", type_.name},
-                         {"name", attribute.name},
-                         {"set", setter(attribute.name)},
-                         {"id", id},
-                         {"virtual", virtual_ ? "virtual " : ""}});
+                        names);
   } else {
     operations_ +=
         fill("  @virtual@void @set@(@parameter@ value) { moxSet(@id@, @name@_, value); }\n", names);

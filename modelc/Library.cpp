@@ -27,12 +27,6 @@ std::string cppType(std::string const& type) {
   return found == builtin.end() ? type : found->second;
 }
 
-bool isNumber(std::string const& type) {
-  return type == "Bool" || type == "U8" || type == "U16" || type == "U32" || type == "Double";
-}
-
-std::string setter(std::string const& attribute) { return attribute + "Is"; }
-
 Library::Library(std::string name, std::vector<File> files)
     : name_(std::move(name)), files_(std::move(files)) {}
 
@@ -94,7 +88,7 @@ std::string Library::parameter(File const& file, std::string const& type) const 
       for (Enum const& e : t.enums) isEnum |= e.name == type;
     }
   }
-  bool const byValue = isEnum || isNumber(type) || smallSize(file, type) <= 4;
+  bool const byValue = isEnum || type == "Double" || smallSize(file, type) <= 4;
   return cppType(type) + (byValue ? "" : " const&");
 }
 
@@ -105,7 +99,7 @@ Fields fieldsOf(Library const& library, File const& file, Type const& type,
           {"class", type.name},
           {"name", attribute.name},
           {"initial", attribute.initial},
-          {"set", setter(attribute.name)}};
+          {"set", attribute.name + "Is"}};
 }
 
 Code writeFile(Library const& library, File const& file) {

@@ -51,9 +51,6 @@ void check(Library const& library);
 
 /// The C++ name of a type that a model file names.
 std::string cppType(std::string const& type);
-bool isNumber(std::string const& type);
-/// The setter of an attribute: "maxAgeIs".
-std::string setter(std::string const& attribute);
 
 /// What the texts of one attribute have in common: type, parameter, class, name, initial, set.
 Fields fieldsOf(Library const& library, File const& file, Type const& type,

@@ -137,7 +137,6 @@ class Network {
       return false;
     });
   }
-  std::uint64_t refused() const { return a_->counters().refused + b_->counters().refused; }
 
   Random random;
   Ptr<Mox::Dir> const published = make<Mox::Dir>("published");

@@ -3,6 +3,7 @@
 // Random changes of entities of any type, and comparison of an entity with its replica. Both go by
 // the attribute tables, so a new type joins by existing.
 
+#include <deque>
 #include <random>
 #include <string>
 

@@ -97,6 +97,11 @@ TEST_F(Reactors, MayDoAnythingWhileTheyAreTold) {
   }
 }
 
+TEST_F(Reactors, HearNothingOfAnEntityThatTheyNoLongerWatch) {
+  a_->then = [&] { b_->notifierIs(nullptr), c_->notifierIs(other_); };
+  EXPECT_EQ(change(), "a");
+}
+
 TEST_F(Reactors, HearInTheOrderOfTheirRegistrationBehindStreamAdapters) {
   Ptr<Watcher> const x = watcher('x');
   Ptr<Watcher> const y = watcher('y');
