@@ -14,6 +14,11 @@ class MOX_API NameInUseException : public Exception {
 /// made, with the key. The operations take the owner and the number of the attribute.
 class MOX_API Collection : public HashMapGeneric {
  public:
+  /// The collection of an entity that a collection's row stands for.
+  static Collection& of(Entity& owner, MoxAttr const& attribute) {
+    return *static_cast<Collection*>(attribute.field(&owner));
+  }
+
   /// Removes the member with that key; returns it, or null.
   Ptr<MapMember> remove(Entity& owner, AttributeId id, void const* key);
   /// Removes the members that are there now, one after the other.

@@ -138,8 +138,7 @@ void Demuxer::letGo(Entity& replica) {
   Ptr<Entity> const held(&replica);
   replica.fwkType()->table().forEach([&](MoxAttr const& attribute) {
     if (attribute.kind != MoxAttr::Kind::owned) return;
-    auto const& members =
-        *static_cast<EntityCollection*>(static_cast<Collection*>(attribute.field(&replica)));
+    auto const& members = static_cast<EntityCollection&>(Collection::of(replica, attribute));
     for (MapIterator at(members); at; at.advance()) letGo(*members.entityOf(*at.member()));
   });
   replica.isNondestructingIs(false);

@@ -129,8 +129,9 @@ Ptr<Entity> sequenceToValueOfPtr(String8::IteratorConst& at, String8::IteratorCo
     }
     MoxAttr const* const attribute = found->fwkType()->attr(path[i]);
     bool const leads = attribute && attribute->kind == MoxAttr::Kind::owned && ++i < path.size();
-    auto* const members = leads ? static_cast<Collection*>(attribute->field(found.get())) : nullptr;
-    found = members ? static_cast<EntityCollection*>(members)->entity(path[i]) : nullptr;
+    found = leads
+                ? static_cast<EntityCollection&>(Collection::of(*found, *attribute)).entity(path[i])
+                : nullptr;
   }
   if (!found) throwRangeException("no such entity: " + at.text());
   return found;

@@ -83,7 +83,7 @@ void Entity::moxMembersDel() {
   auto const eachCollection = [this](auto&& visit) {
     fwkType()->table().forEach([&](MoxAttr const& attribute) {
       if (!attribute.isCollection() || references() > 1 || isNondestructing()) return;
-      visit(*static_cast<Collection*>(attribute.field(this)), attribute);
+      visit(Collection::of(*this, attribute), attribute);
     });
   };
   eachCollection([this](Collection& members, MoxAttr const& attribute) {
@@ -91,8 +91,8 @@ void Entity::moxMembersDel() {
   });
   // What reactors have put back goes as well, into whichever collection.
   eachCollection([](Collection& members, MoxAttr const&) { members.clear(); });
-  if (references() == 1 && !isNondestructing())
-    leave();  // nobody reaches it while it is taken apart
+  // Nobody reaches it while it is taken apart.
+  if (references() == 1 && !isNondestructing()) leave();
 }
 
 namespace {

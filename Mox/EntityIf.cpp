@@ -76,10 +76,6 @@ Entity& GenericIfEntity::entity() const {
   return *entity_;
 }
 
-Collection& GenericIfEntity::collection(Entity& owner, MoxAttr const& attribute) {
-  return *static_cast<Collection*>(attribute.field(&owner));
-}
-
 Ptr<GenericIf> GenericIfEntity::attributeOp(AttributeOp const& request,
                                             Ptr<GenericIf const> const& index,
                                             Ptr<GenericIf> const& value) {
@@ -98,7 +94,7 @@ Ptr<GenericIf> GenericIfEntity::collectionOp(MoxAttr const& attribute, Attribute
                                              Ptr<GenericIf const> const& index,
                                              Ptr<GenericIf> const& value) const {
   Entity& owner = entity();
-  Collection& members = collection(owner, attribute);
+  Collection& members = Collection::of(owner, attribute);
   bool const owned = attribute.kind == Kind::owned;
   auto const number = [&](std::uint32_t n) {
     return Builtin<std::uint32_t>::_fwkType()->genericIf(&n, isConst());
@@ -154,7 +150,7 @@ Ptr<GenericIf> GenericIfEntity::collectionOp(MoxAttr const& attribute, Attribute
 
 Ptr<GenericIf> GenericIfEntity::wrapMember(Entity& owner, MoxAttr const& attribute,
                                            MapMember const* member) const {
-  Collection& members = collection(owner, attribute);
+  Collection& members = Collection::of(owner, attribute);
   switch (attribute.kind) {
     case Kind::values: {
       auto& values = static_cast<AnyValueCollection&>(members);
@@ -182,9 +178,7 @@ class ListArguments {
  public:
   /// `surplus` is what an argument too many is reported with.
   ListArguments(TypeTable const& table, Ptr<GenericIf const> const& list, String8 const& surplus) {
-    if (!Ptr<GenericIf::List_ const>(list)) GenericIf::throwTypeException("Mox::GenericIf::List_");
-    auto const& given =
-        *static_cast<GenericIf::List const*>(list->voidPtrIs(GenericIf::List::_fwkType()));
+    GenericIf::List const& given = argumentsOf(list);
     auto next = given.begin();
     auto const take = [&](char const* name, MoxType* type) {
       if (next == given.end() || !*next) GenericIf::throwTypeException(name);
@@ -210,7 +204,7 @@ class ListArguments {
 
 Ptr<GenericIf> GenericIfEntity::newMember(MoxAttr const& attribute,
                                           Ptr<GenericIf> const& arguments) const {
-  auto& members = static_cast<EntityCollection&>(collection(entity(), attribute));
+  auto& members = static_cast<EntityCollection&>(Collection::of(entity(), attribute));
   ListArguments const list(members.memberTable(), arguments, attribute.name);
   return MoxType::genericIf(members.is(entity(), attribute.id, list.name(), list.others()),
                             isConst());
@@ -262,7 +256,7 @@ void GenericIfEntity::changed(AttributeId id, void const* key) {
     if (!later && id != Entity::isNondestructingId) onAttribute(id, nullptr);
     return;
   }
-  MoxType* const keyType = collection(entity(), *attribute).keyOps().table().type();
+  MoxType* const keyType = Collection::of(entity(), *attribute).keyOps().table().type();
   Ptr<GenericIf const> const keyWrapper = keyType->genericIf(key, isConst());
   if (heldBack_) {
     auto held = std::find_if(held_.begin(), held_.end(), [&](Held& h) { return h.id == id; });
@@ -313,7 +307,7 @@ GenericIfEntity::AttributeIteratorConst GenericIfEntity::attributeIteratorConst(
   if (!attribute || !attribute->isCollection()) {
     throwUnknownAttrException(format("%s has no collection %d", type_->name(), id));
   }
-  return {this, *attribute, MapIterator(collection(entity(), *attribute))};
+  return {this, *attribute, MapIterator(Collection::of(entity(), *attribute))};
 }
 
 GenericIfEntity::AttributeIteratorConst GenericIfEntity::attributeIteratorKeyConst(
@@ -321,7 +315,7 @@ GenericIfEntity::AttributeIteratorConst GenericIfEntity::attributeIteratorKeyCon
   AttributeIteratorConst iterator = attributeIteratorConst(id);
   MoxAttr const& attribute = *iterator.attribute_;
   if (!key) throwTypeException(attribute.kind == Kind::owned ? "name" : "mox_index");
-  Collection const& members = collection(*iterator.owner_, attribute);
+  Collection const& members = Collection::of(*iterator.owner_, attribute);
   MapMember* const member = members.find(key->voidPtrIs(members.keyOps().table().type()));
   iterator.at_ = MapIterator(members, member);
   return iterator;
@@ -329,7 +323,7 @@ GenericIfEntity::AttributeIteratorConst GenericIfEntity::attributeIteratorKeyCon
 
 Ptr<GenericIf const> GenericIfEntity::AttributeIteratorConst::key() const {
   if (!at_) return nullptr;
-  Collection const& members = collection(*owner_, *attribute_);
+  Collection const& members = Collection::of(*owner_, *attribute_);
   return members.keyOps().table().type()->genericIf(members.keyOf(*at_.member()), true);
 }
 

@@ -56,7 +56,6 @@ class MOX_API GenericIfEntity : public GenericIf {
   static constexpr AttributeId severalPending = -1;
 
   Entity& entity() const;
-  static Collection& collection(Entity& owner, MoxAttr const& attribute);
   Ptr<GenericIf> collectionOp(MoxAttr const& attribute, AttributeOp const& request,
                               Ptr<GenericIf const> const& index, Ptr<GenericIf> const& value) const;
   Ptr<GenericIf> wrapMember(Entity& owner, MoxAttr const& attribute, MapMember const* member) const;

@@ -29,7 +29,7 @@ class DirtyKeys : public HashMapGeneric {
   void del(void const* key) {
     if (Ptr<MapMember> const entry = find(key)) remove(*entry);
   }
-  void delAll() { empty(); }
+  void delAll() { dropAll(); }
 
   ValueOps const& keyOps() const override { return keyType_; }
   void const* keyOf(MapMember const& member) const override {

@@ -134,10 +134,13 @@ Ptr<GenericIf> EnumWrapper::attributeOp(AttributeOp const& request, Ptr<GenericI
   return type()->genericIf(value(), false);
 }
 
-void valueFromList(ValueOps const& ops, void* value, Ptr<GenericIf const> const& list) {
+GenericIf::List const& argumentsOf(Ptr<GenericIf const> const& list) {
   if (!Ptr<GenericIf::List_ const>(list)) GenericIf::throwTypeException("Mox::GenericIf::List_");
-  auto const& arguments =
-      *static_cast<GenericIf::List const*>(list->voidPtrIs(GenericIf::List::_fwkType()));
+  return *static_cast<GenericIf::List const*>(list->voidPtrIs(GenericIf::List::_fwkType()));
+}
+
+void valueFromList(ValueOps const& ops, void* value, Ptr<GenericIf const> const& list) {
+  GenericIf::List const& arguments = argumentsOf(list);
   if (arguments.empty()) return;
   TypeTable const& table = ops.table();
   auto argument = arguments.begin();

@@ -151,6 +151,9 @@ class MOX_API EnumWrapper : public ValueWrapper {
   using ValueWrapper::ValueWrapper;
 };
 
+/// The constructor arguments in a wrapped list; a type error for any other wrapper or none.
+MOX_API GenericIf::List const& argumentsOf(Ptr<GenericIf const> const& list);
+
 /// Fills a value from a list of constructor arguments, as the type's table names them. An empty
 /// list leaves it as it is.
 MOX_API void valueFromList(ValueOps const& ops, void* value, Ptr<GenericIf const> const& list);

@@ -4,7 +4,7 @@
 
 namespace Mox {
 
-HashMapGeneric::~HashMapGeneric() { empty(); }
+HashMapGeneric::~HashMapGeneric() { dropAll(); }
 
 std::uint32_t HashMapGeneric::order(void const* key) const {
   return bitReverse(keyOps().hash(key));
@@ -65,7 +65,7 @@ void HashMapGeneric::remove(MapMember& member) {
   member.referenceDel();
 }
 
-void HashMapGeneric::empty() {
+void HashMapGeneric::dropAll() {
   // A member's end may look at the map, so the map lets go of all before it drops the first.
   MapMember* all = nullptr;
   MapMember** end = &all;

@@ -47,7 +47,7 @@ class MOX_API HashMapGeneric {
   void insert(MapMember& member);
   /// Drops the reference; the caller holds one of its own.
   void remove(MapMember& member);
-  void empty();
+  void dropAll();
 
  private:
   std::uint32_t order(void const* key) const;

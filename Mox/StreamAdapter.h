@@ -116,7 +116,7 @@ class MOX_API StreamAdapter : public Entity::NotifieeConst {
   bool isWalking(MoxAttr const& attribute) const;
 
   Collection& collection(MoxAttr const& attribute) const {
-    return *static_cast<Collection*>(attribute.field(moxNotifier()));
+    return Collection::of(*moxNotifier(), attribute);
   }
 
   Demuxer* log_;

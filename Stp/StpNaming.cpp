@@ -10,10 +10,6 @@ constexpr char const* cistName = "Cist";
 constexpr char const* mstName = "Mst";
 constexpr char const* vlanPrefix = "Vl";
 
-bool startsWith(Mox::String8 const& name, std::string_view prefix) {
-  return name.view().substr(0, prefix.size()) == prefix;
-}
-
 }  // namespace
 
 Mox::String8 pvstInstanceName(Mox::Ptr<Bridging::VlanConfig const> const& vlan) {
@@ -23,11 +19,11 @@ Mox::String8 pvstInstanceName(Mox::Ptr<Bridging::VlanConfig const> const& vlan) 
 Mox::String8 instanceIdToMstiName(InstanceId id) { return Mox::format("Mst%d", id.value()); }
 
 Mox::String8 instanceIdToCliName(Mox::String8 const& name, InstanceId id) {
-  return startsWith(name, vlanPrefix) ? name : Mox::format("MST%d", id.value());
+  return name.view().starts_with(vlanPrefix) ? name : Mox::format("MST%d", id.value());
 }
 
 bool isMstiInstanceName(Mox::String8 const& name, bool includeCist) {
-  return startsWith(name, mstName) || (includeCist && name == cistName);
+  return name.view().starts_with(mstName) || (includeCist && name == cistName);
 }
 
 bool isAnyMstiInstanceName(Mox::String8 const& name) { return isMstiInstanceName(name, true); }
@@ -40,7 +36,7 @@ Mox::String8 instanceNameToStpiName(Mox::String8 name) {
 InstanceId mstiNameToInstanceId(Mox::String8 const& name) {
   if (name == cistName) return InstanceId(0);
   std::string_view const prefix = isStpInstanceName(name) ? mstName : vlanPrefix;
-  std::string_view text = startsWith(name, prefix) ? name.view().substr(prefix.size()) : "";
+  std::string_view text = name.view().starts_with(prefix) ? name.view().substr(prefix.size()) : "";
   text.remove_prefix(std::min(text.find_first_not_of(" \t\n\r"), text.size()));
   bool const negative = !text.empty() && text.front() == '-';
   if (!text.empty() && (negative || text.front() == '+')) text.remove_prefix(1);

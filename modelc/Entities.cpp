@@ -21,7 +21,17 @@ std::string initialiser(Attribute const& attribute) {
   return "{" + (isName ? cppType(attribute.type) + "::" : "") + value + "}";
 }
 
-bool isArgument(Attribute const& attribute) { return Options(attribute.options).take("argument"); }
+// Calls `visit` for the constructor arguments of an entity, those of its bases first, with the type
+// that declares them.
+template <class Visit>
+void forEachArgument(Library const& library, File const& file, Type const& type, Visit&& visit) {
+  if (Type const* const base = type.base.empty() ? nullptr : library.find(file, type.base)) {
+    forEachArgument(library, file, *base, visit);
+  }
+  for (Attribute const& attribute : type.attributes) {
+    if (Options(attribute.options).take("argument")) visit(attribute, type);
+  }
+}
 
 // Writes one entity with its reactors, attribute by attribute.
 class EntityWriter {
@@ -32,14 +42,14 @@ class EntityWriter {
     virtual_ = options.take("virtual setters");
     root_ = options.take("root");
     options.finish("an entity");
-    addArguments(type);
+    addArguments();
     for (Attribute const& attribute : type.attributes) write(attribute);
   }
 
   void emit(Code& code) const;
 
  private:
-  void addArguments(Type const& type);
+  void addArguments();
   void write(Attribute const& attribute);
   void writeScalar(Attribute const& attribute, Options& options);
   void writeCollection(Attribute const& attribute, Options& options);
@@ -69,12 +79,8 @@ class EntityWriter {
   std::string argumentTypes_;
 };
 
-void EntityWriter::addArguments(Type const& type) {
-  if (Type const* const base = type.base.empty() ? nullptr : library_.find(file_, type.base)) {
-    addArguments(*base);
-  }
-  for (Attribute const& attribute : type.attributes) {
-    if (!isArgument(attribute)) continue;
+void EntityWriter::addArguments() {
+  forEachArgument(library_, file_, type_, [this](Attribute const& attribute, Type const& type) {
     parameters_ += ", " + library_.parameter(file_, attribute.type) + " " + attribute.name;
     argumentTypes_ += ", " + cppType(attribute.type);
     if (&type == &type_) {
@@ -82,7 +88,7 @@ void EntityWriter::addArguments(Type const& type) {
     } else {
       baseArguments_ += ", " + attribute.name;
     }
-  }
+  });
 }
 
 void EntityWriter::hears(std::string const& attribute, std::string const& id,
@@ -104,12 +110,10 @@ void EntityWriter::hears(std::string const& attribute, std::string const& id,
 void EntityWriter::write(Attribute const& attribute) {
   Options options = attribute.options;
   if (options.take("constant")) {
-    Fields const names = {{"type", cppType(attribute.type)},
-                          {"class", type_.name},
-                          {"name", attribute.name},
-                          {"id", std::to_string(nextId_++)},
-                          {"initial", initialiser(attribute)}};
-    constants_ += fill("  static constexpr @type@ @name@@initial@;\n", names);
+    Fields names = fieldsOf(library_, file_, type_, attribute);
+    names.insert(names.end(),
+                 {{"id", std::to_string(nextId_++)}, {"default", initialiser(attribute)}});
+    constants_ += fill("  static constexpr @type@ @name@@default@;\n", names);
     row(fill("Mox::constantRow<&@class@::@name@>(\"@name@\", @id@)", names));
   } else if (attribute.key.empty()) {
     writeScalar(attribute, options);
@@ -175,17 +179,12 @@ void EntityWriter::writeScalar(Attribute const& attribute, Options& options) {
 std::string EntityWriter::ownedOperations(Attribute const& attribute) const {
   std::string parameters;
   std::string arguments;
-  auto const collect = [&](auto&& self, Type const& type) -> void {
-    if (Type const* const base = type.base.empty() ? nullptr : library_.find(file_, type.base)) {
-      self(self, *base);
-    }
-    for (Attribute const& member : type.attributes) {
-      if (!isArgument(member)) continue;
-      parameters += ", " + library_.parameter(file_, member.type) + " " + member.name;
-      arguments += ", " + member.name;
-    }
-  };
-  if (Type const* const member = library_.find(file_, attribute.type)) collect(collect, *member);
+  if (Type const* const member = library_.find(file_, attribute.type)) {
+    forEachArgument(library_, file_, *member, [&](Attribute const& argument, Type const&) {
+      parameters += ", " + library_.parameter(file_, argument.type) + " " + argument.name;
+      arguments += ", " + argument.name;
+    });
+  }
   return fill(R"(  /// Makes a member and tells nobody.
   Mox::Ptr<@type@> new@Name@(Mox::Name const& name@parameters@) {
     return @name@_.create(*this, @id@, name@arguments@);

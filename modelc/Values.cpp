@@ -83,7 +83,7 @@ class ValueWriter {
 
 void ValueWriter::write(Attribute const& attribute) {
   Options options = attribute.options;
-  Fields const names = fieldsOf(library_, file_, type_, attribute);
+  Fields names = fieldsOf(library_, file_, type_, attribute);
   if (options.take("constant")) {
     constants_ += fill("  static constexpr @type@ @name@ = @initial@;\n", names);
     row(fill("Mox::constantRow<&@class@::@name@>(\"@name@\", ", names) + nextId() + ")");
@@ -93,6 +93,7 @@ void ValueWriter::write(Attribute const& attribute) {
     row(fill("Mox::getterRow<&@class@::@name@>(\"@name@\", ", names) + nextId() +
         ", Mox::MoxAttr::Kind::hash)");
   } else if (auto const series = options.takeArguments("byte of")) {
+    names.insert(names.end(), {{"key", cppType(attribute.key)}, {"series", series->front()}});
     accessors_ += fill(R"(  @type@ @name@(@key@ index) const { return @series@_[place(index)]; }
   void @name@Is(@key@ index, @type@ value) { @series@_[place(index)] = value; }
   /// A value keeps all its bytes, so this raises.
@@ -100,15 +101,9 @@ void ValueWriter::write(Attribute const& attribute) {
     Mox::GenericIf::throwOpNotSupportedException("@name@", Mox::GenericIf::AttributeOp::del, false);
   }
 )",
-                       {{"type", cppType(attribute.type)},
-                        {"name", attribute.name},
-                        {"key", cppType(attribute.key)},
-                        {"series", series->front()}});
+                       names);
     row(fill("Mox::indexedRow<@class@, @key@, @type@, &@class@::@name@, &@class@::@name@Is>(",
-             {{"class", type_.name},
-              {"key", cppType(attribute.key)},
-              {"type", cppType(attribute.type)},
-              {"name", attribute.name}}) +
+             names) +
         "\"" + attribute.name + "\", " + nextId() + ")");
     fields_ += fill(R"(  static std::size_t place(std::size_t index) {
     if (index >= std::tuple_size_v<decltype(@series@_)>) {
@@ -118,7 +113,7 @@ void ValueWriter::write(Attribute const& attribute) {
   }
 
 )",
-                    {{"series", series->front()}, {"class", type_.name}, {"name", attribute.name}});
+                    names);
   } else if (auto const bit = options.takeRange("bit")) {
     writeBits(attribute, *bit);
   } else if (auto const bits = options.takeRange("bits")) {
@@ -135,7 +130,7 @@ void ValueWriter::writeMember(Attribute const& attribute, Options& options) {
   if (!type_.base.empty()) {
     throw ModelError(attribute.place, "a value with a base has only bits of it, no members");
   }
-  Fields const names = fieldsOf(library_, file_, type_, attribute);
+  Fields names = fieldsOf(library_, file_, type_, attribute);
   bool const fixed = options.take("fixed");
   auto const range = options.takeRange("within");
 
@@ -150,6 +145,7 @@ void ValueWriter::writeMember(Attribute const& attribute, Options& options) {
     accessors_ += fill("  constexpr void @set@(@parameter@ value) { @name@_ = value; }\n", names);
   }
   if (range) {
+    names.insert(names.end(), {{"low", range->first}, {"high", range->second}});
     check_ = fill(R"(
   /// Raises a range error when the value is beyond its limits.
   constexpr void moxCheck() const {
@@ -159,10 +155,7 @@ void ValueWriter::writeMember(Attribute const& attribute, Options& options) {
     }
   }
 )",
-                  {{"class", type_.name},
-                   {"name", attribute.name},
-                   {"low", range->first},
-                   {"high", range->second}});
+                  names);
   }
 
   fields_ +=

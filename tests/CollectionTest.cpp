@@ -36,7 +36,7 @@ class Keys : public Base {
   void changed(Mox::AttributeId id, void const* key) override {
     if (!key) return;
     Mox::MoxAttr const& attribute = *this->notifier()->fwkType()->table().find(id);
-    auto& members = *static_cast<Mox::Collection*>(attribute.field(this->moxNotifier()));
+    auto& members = Mox::Collection::of(*this->moxNotifier(), attribute);
     heard_ += members.keyOps().text(key) + std::string(members.find(key) ? "+ " : "- ");
     if (then) std::exchange(then, nullptr)();
   }

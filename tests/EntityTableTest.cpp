@@ -51,7 +51,7 @@ class Listener : public Entity::NotifieeConst {
     heard_ += std::to_string(id);
     if (!key) return;
     MoxAttr const& attribute = *notifier()->fwkType()->table().find(id);
-    auto const& members = *static_cast<Mox::Collection*>(attribute.field(moxNotifier()));
+    auto const& members = Mox::Collection::of(*moxNotifier(), attribute);
     heard_ += std::string(" ") + members.keyOps().text(key).data();
   }
 
@@ -177,7 +177,7 @@ class Visit {
   }
 
   void collection(MoxAttr const& attribute) {
-    auto& members = *static_cast<Mox::Collection*>(attribute.field(entity_.get()));
+    auto& members = Mox::Collection::of(*entity_, attribute);
     AnyValue key(members.keyOps());
     random_.fill(members.keyOps(), key.get());
     Ptr<GenericIf> const index = wrap(members.keyOps(), key.get());

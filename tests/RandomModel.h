@@ -72,8 +72,7 @@ void forTree(Mox::Entity& entity, Visit&& visit) {
   visit(entity);
   entity.fwkType()->table().forEach([&](Mox::MoxAttr const& attribute) {
     if (attribute.kind != Mox::MoxAttr::Kind::owned) return;
-    auto& members = *static_cast<Mox::EntityCollection*>(
-        static_cast<Mox::Collection*>(attribute.field(&entity)));
+    auto& members = static_cast<Mox::EntityCollection&>(Mox::Collection::of(entity, attribute));
     for (Mox::MapIterator at(members); at; at.advance())
       forTree(*members.entityOf(*at.member()), visit);
   });
@@ -99,7 +98,7 @@ std::string describe(Mox::Entity& entity, IsPublished&& isPublished,
       line(attribute.name, attribute.type->text(attribute.field(&entity)).data());
     }
     if (!attribute.isCollection()) return;
-    auto& members = *static_cast<Mox::Collection*>(attribute.field(&entity));
+    auto& members = Mox::Collection::of(entity, attribute);
     for (Mox::MapIterator at(members); at; at.advance()) {
       std::string const key = members.keyOps().text(members.keyOf(*at.member())).data();
       if (attribute.kind == Kind::values) {
@@ -139,7 +138,7 @@ inline void change(Random& random, Mox::Entity& entity, Mox::MoxAttr const& attr
     return;
   }
   if (!attribute.isCollection()) return;
-  auto& members = *static_cast<Mox::Collection*>(attribute.field(&entity));
+  auto& members = Mox::Collection::of(entity, attribute);
   Mox::AnyValue key(members.keyOps());
   random.fill(members.keyOps(), key.get());
   if (random.oneIn(3)) {
