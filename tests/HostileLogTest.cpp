@@ -276,10 +276,14 @@ std::vector<Bytes> split(Bytes const& stream) {
   return records;
 }
 
+/// The seeds are spread over several tests, which run side by side.
+class DamagedLog : public HostileLog, public testing::WithParamInterface<unsigned> {};
+INSTANTIATE_TEST_SUITE_P(Seeds, DamagedLog, testing::Range(1u, 10000u, 1250u));
+
 // What two ends said to each other, with every kind of record in it, is said again with damages:
 // now to a replica, now to a publisher. Whatever they make of it, they agree over a fresh
 // connection.
-TEST_F(HostileLog, DamagedStreamsDoNoHarm) {
+TEST_P(DamagedLog, DoesNoHarm) {
   connect();
   Bytes toReplica, toPublisher;
   auto const talk = [&] {
@@ -304,8 +308,8 @@ TEST_F(HostileLog, DamagedStreamsDoNoHarm) {
   ASSERT_GT(said[1].size(), 30u);
 
   char const* const given = std::getenv("STP_SEED");
-  unsigned const first = given ? static_cast<unsigned>(std::stoul(given)) : 1;
-  unsigned const rounds = given ? 1 : 10000;
+  unsigned const first = given ? static_cast<unsigned>(std::stoul(given)) : GetParam();
+  unsigned const rounds = given ? 1 : 1250;
   for (unsigned seed = first; seed < first + rounds; ++seed) {
     SCOPED_TRACE("STP_SEED=" + std::to_string(seed));
     test::Random random(seed);
