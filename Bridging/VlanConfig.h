@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Mox/Ptr.h"
+#include "Mox/base/Ptr.h"
 
 namespace Bridging {
 

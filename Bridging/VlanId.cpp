@@ -1,5 +1,7 @@
 #include "Bridging/VlanId.h"
 
+#include "Mox/type/internal/Rows.h"
+
 namespace Bridging {
 
 constinit Mox::MoxAttr const VlanIdOrNone::moxRows[] = {

@@ -1,5 +1,7 @@
 #include "Interface/IntfLoggingMode.h"
 
+#include "Mox/type/internal/Rows.h"
+
 namespace Interface {
 
 static constinit Mox::MoxAttr const rows[] = {

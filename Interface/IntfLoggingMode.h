@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Mox/Value.h"
+#include "Mox/type/Value.h"
 
 namespace Interface {
 

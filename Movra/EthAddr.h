@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "Mox/Value.h"
+#include "Mox/type/Value.h"
 
 namespace Movra {
 

@@ -1,7 +1,8 @@
 #include "Movra/NetInt.h"
 
 #include "Movra/EthAddr.h"
-#include "Mox/Introspection.h"
+#include "Mox/type/Introspection.h"
+#include "Mox/type/internal/Rows.h"
 
 namespace Movra {
 

@@ -9,7 +9,7 @@
 #include <cstdlib>
 #include <functional>
 
-#include "Mox/Connection.h"
+#include "Mox/log/Connection.h"
 
 namespace bench {
 

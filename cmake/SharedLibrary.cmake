@@ -1,13 +1,14 @@
 # shared_library(<target> <folder>...)
 #
 # Builds one shared library from all sources in the given top-level folders and installs it with
-# their headers as part of the Stp package.
+# their headers, but for those in an internal/ folder, as part of the Stp package.
 function(shared_library target)
   list(TRANSFORM ARGN PREPEND ${PROJECT_SOURCE_DIR}/ OUTPUT_VARIABLE folders)
   list(TRANSFORM folders APPEND /*.cpp OUTPUT_VARIABLE sources)
   list(TRANSFORM folders APPEND /*.h OUTPUT_VARIABLE headers)
-  file(GLOB sources CONFIGURE_DEPENDS ${sources})
-  file(GLOB headers CONFIGURE_DEPENDS ${headers})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${sources})
+  file(GLOB_RECURSE headers CONFIGURE_DEPENDS ${headers})
+  list(FILTER headers EXCLUDE REGEX "/internal/[^/]*$")
 
   add_library(${target} SHARED ${sources})
   add_library(Stp::${target} ALIAS ${target})

@@ -8,7 +8,7 @@
 
 #include <iostream>
 
-#include "Mox/Connection.h"
+#include "Mox/log/Connection.h"
 #include "Stp/StpConfig.h"
 
 using Mox::NboAttrLog::Connection;

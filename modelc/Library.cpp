@@ -106,10 +106,10 @@ Code writeFile(Library const& library, File const& file) {
   std::string const warning =
       fill("// Written by the model compiler from @path@.model.\n", {{"path", file.path}});
   Code code;
-  code.header = warning + "#pragma once\n\n#include \"Mox/EntityIf.h\"\n";
+  code.header = warning + "#pragma once\n\n#include \"Mox/entity/EntityIf.h\"\n";
   bool const hasLayouts = std::any_of(file.types.begin(), file.types.end(),
                                       [](Type const& type) { return type.kind == "layout"; });
-  if (hasLayouts) code.header += "#include \"Mox/Layout.h\"\n";
+  if (hasLayouts) code.header += "#include \"Mox/type/Layout.h\"\n";
   for (std::string const& header : file.includes) code.header += "#include \"" + header + "\"\n";
   code.header += "#include \"" + file.path.substr(0, file.path.rfind('/')) + "/Export.h\"\n";
   code.header += fill(R"(
@@ -122,8 +122,9 @@ using Mox::valueToStrep;
 using Mox::operator<<;
 )",
                       {{"ns", file.nameSpace}});
-  code.source = warning + "#include \"" + file.path + ".h\"\n\n#include \"Mox/Introspection.h\"\n" +
-                "\nnamespace " + file.nameSpace + " {\n";
+  code.source =
+      warning + "#include \"" + file.path + ".h\"\n\n#include \"Mox/entity/internal/Rows.h\"\n" +
+      "#include \"Mox/type/Introspection.h\"\n" + "\nnamespace " + file.nameSpace + " {\n";
 
   std::string tables;
   auto const list = [&](std::string const& table) { tables += "    &" + table + ",\n"; };
@@ -188,7 +189,7 @@ std::string writeRegistration(Library const& library) {
     names += nested;
   }
   return fill(R"(// Written by the model compiler: how lib@library@ registers its types.
-#include "Mox/Introspection.h"
+#include "Mox/type/Introspection.h"
 
 @declarations@
 namespace {

@@ -2,7 +2,7 @@
 #include <set>
 #include <sstream>
 
-#include "Mox/Trace.h"
+#include "Mox/base/Trace.h"
 #include "tests/LogFixture.h"
 
 namespace {

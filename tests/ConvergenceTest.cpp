@@ -6,7 +6,7 @@
 #include <deque>
 #include <iostream>
 
-#include "Mox/Connection.h"
+#include "Mox/log/Connection.h"
 #include "Stp/StpConfig.h"
 #include "tests/RandomModel.h"
 

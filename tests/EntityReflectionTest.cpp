@@ -6,7 +6,7 @@
 #include <functional>
 #include <sstream>
 
-#include "Mox/Dir.h"
+#include "Mox/entity/Dir.h"
 #include "Stp/StpConfig.h"
 #include "tests/Outcome.h"
 

@@ -7,7 +7,7 @@
 #include <map>
 #include <sstream>
 
-#include "Mox/EntityIf.h"
+#include "Mox/entity/EntityIf.h"
 #include "Stp/StpConfig.h"
 #include "tests/Outcome.h"
 #include "tests/RandomModel.h"

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "Mox/Connection.h"
+#include "Mox/log/Connection.h"
 #include "Stp/StpConfig.h"
 #include "tests/RandomModel.h"
 

@@ -4,8 +4,8 @@
 #include <thread>
 #include <vector>
 
-#include "Mox/Dir.h"
-#include "Mox/Type.h"
+#include "Mox/entity/Dir.h"
+#include "Mox/type/Type.h"
 
 namespace Mox {
 namespace {

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <limits>
 
-#include "Mox/Text.h"
+#include "Mox/base/Text.h"
 #include "Outcome.h"
 
 namespace Mox {

@@ -6,7 +6,7 @@
 #include <string>
 #include <typeinfo>
 
-#include "Mox/Exception.h"
+#include "Mox/base/Exception.h"
 
 /// The text that an action answers, or the error that it raises: "Mox::RangeException: PortState".
 /// So one table of cases holds both.

@@ -7,8 +7,8 @@
 #include <random>
 #include <string>
 
-#include "Mox/Collection.h"
-#include "Mox/Dir.h"
+#include "Mox/entity/Collection.h"
+#include "Mox/entity/Dir.h"
 
 namespace test {
 

@@ -5,7 +5,7 @@
 #include <random>
 #include <sstream>
 
-#include "Mox/Introspection.h"
+#include "Mox/type/Introspection.h"
 #include "Outcome.h"
 #include "Stp/StpBpdu.h"
 #include "Stp/StpBpduText.h"

@@ -4,7 +4,7 @@
 #include <map>
 #include <sstream>
 
-#include "Mox/Introspection.h"
+#include "Mox/type/Introspection.h"
 #include "Outcome.h"
 #include "Stp/StpNaming.h"
 #include "Stp/StpTypes.h"

@@ -8,7 +8,7 @@
 
 #include <cstdio>
 
-#include "Mox/Introspection.h"
+#include "Mox/type/Introspection.h"
 
 namespace {
 

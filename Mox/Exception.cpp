@@ -1,7 +1,0 @@
-#include "Mox/Exception.h"
-
-namespace Mox {
-
-void throwRangeException(String8 const& text) { throw RangeException(text); }
-
-}  // namespace Mox

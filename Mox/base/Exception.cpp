@@ -1,0 +1,7 @@
+#include "Mox/base/Exception.h"
+
+namespace Mox {
+
+void throwRangeException(String8 const& text) { throw RangeException(text); }
+
+}  // namespace Mox

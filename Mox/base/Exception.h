@@ -1,0 +1,43 @@
+#pragma once
+
+#include <exception>
+
+#include "Mox/base/String8.h"
+
+namespace Mox {
+
+/// Every failure of the library is one of these.
+class MOX_API Exception : public std::exception {
+ public:
+  explicit Exception(String8 text) : text_(std::move(text)) {}
+
+  String8 const& text() const { return text_; }
+  char const* what() const noexcept override { return text_.data(); }
+
+ private:
+  String8 text_;
+};
+
+/// A value that its attribute, type or reader does not take.
+class MOX_API RangeException : public Exception {
+  using Exception::Exception;
+};
+
+/// A record could not be written; what it carries stays owed to the log.
+class MOX_API AttrLogRecordException : public Exception {
+  using Exception::Exception;
+};
+
+/// A record names an entity that does not fit.
+class MOX_API AttrLogEntityException : public Exception {
+  using Exception::Exception;
+};
+
+/// An operation that the present state does not allow.
+class MOX_API InternalException : public Exception {
+  using Exception::Exception;
+};
+
+[[noreturn]] MOX_API void throwRangeException(String8 const& text);
+
+}  // namespace Mox

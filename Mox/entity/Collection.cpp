@@ -1,0 +1,75 @@
+#include "Mox/entity/Collection.h"
+
+#include <vector>
+
+namespace Mox {
+
+void throwNameInUseException(String8 const& text) { throw NameInUseException(text); }
+
+void Collection::add(MapMember& member) {
+  void const* const key = keyOf(member);
+  if (find(key)) throwNameInUseException(keyOps().text(key) + " is in use");
+  insert(member);
+}
+
+Ptr<MapMember> Collection::remove(Entity& owner, AttributeId id, void const* key) {
+  Ptr<MapMember> const member(find(key));
+  if (!member) return nullptr;
+  Ptr<Entity> const held(&owner);
+  HashMapGeneric::remove(*member);
+  left(*member);
+  notify(owner, id, keyOf(*member));
+  return member;
+}
+
+void Collection::delAll(Entity& owner, AttributeId id) {
+  Ptr<Entity> const held(&owner);
+  // The keys are taken first: reactors may put members in again, which stay.
+  std::vector<Ptr<MapMember>> all;
+  all.reserve(members());
+  for (MapIterator at(*this); at; at.advance()) all.emplace_back(at.member());
+  for (Ptr<MapMember>& member : all) {
+    if (find(keyOf(*member)) == member.get()) remove(owner, id, keyOf(*member));
+    member = nullptr;  // each ends before the next one leaves
+  }
+}
+
+void Collection::clear() {
+  for (MapIterator at(*this); at; at.advance()) {
+    HashMapGeneric::remove(*at.member());
+    left(*at.member());
+  }
+}
+
+Ptr<Entity> AnyOwnedCollection::create(Entity& owner, AttributeId id, TypeTable const& type,
+                                       Name const& name, std::span<void const* const> arguments) {
+  Ptr<Entity> const member = type.make(name, arguments.data());
+  member->parentAttrIdIs(id);
+  add(*member);
+  member->parentIs(&owner);
+  return member;
+}
+
+Ptr<Entity> EntityCollection::is(Entity& owner, AttributeId id, Name const& name,
+                                 std::span<void const* const> arguments) {
+  if (Entity* const member = entity(name)) {
+    auto argument = arguments.begin();
+    memberTable().forEach([&](MoxAttr const& attribute) {
+      if (!attribute.argument) return;
+      void const* const held = attribute.field(member);
+      void const* const given = *argument++;
+      if (attribute.type->equals(held, given)) return;
+      throwNameInUseException("Reinstantiating the entity with name " + valueToStrep(name) +
+                              " where constructor parameter attribute _" + attribute.name +
+                              " has a different value of " + attribute.type->text(given) +
+                              " than the current value of " + attribute.type->text(held) +
+                              " not allowed");
+    });
+    return member;
+  }
+  Ptr<Entity> const member = create(owner, id, memberTable(), name, arguments);
+  notify(owner, id, &member->name());
+  return member;
+}
+
+}  // namespace Mox

@@ -1,0 +1,276 @@
+#pragma once
+
+#include "Mox/entity/Entity.h"
+#include "Mox/type/Value.h"
+
+namespace Mox {
+
+class MOX_API NameInUseException : public Exception {
+  using Exception::Exception;
+};
+[[noreturn]] MOX_API void throwNameInUseException(String8 const& text);
+
+/// An attribute with members, found by key. Each change is told to the owner's reactors once it is
+/// made, with the key. The operations take the owner and the number of the attribute.
+class MOX_API Collection : public HashMapGeneric {
+ public:
+  /// The collection of an entity that a collection's row stands for.
+  static Collection& of(Entity& owner, MoxAttr const& attribute) {
+    return *static_cast<Collection*>(attribute.field(&owner));
+  }
+
+  /// Removes the member with that key; returns it, or null.
+  Ptr<MapMember> remove(Entity& owner, AttributeId id, void const* key);
+  /// Removes the members that are there now, one after the other.
+  void delAll(Entity& owner, AttributeId id);
+  /// Removes the members and tells nobody.
+  void clear();
+  void notify(Entity& owner, AttributeId id, void const* key) const { owner.moxChanged(id, key); }
+
+ protected:
+  /// Puts a new member in. A key that is taken raises the name-in-use error.
+  void add(MapMember& member);
+  /// A member has left the map, before the reactors hear of it.
+  virtual void left(MapMember&) {}
+};
+
+/// Reads a collection by key and in order.
+template <class Base, class Member, class Key>
+class HashMap : public Base {
+ public:
+  class IteratorConst : public MapIterator {
+   public:
+    IteratorConst() = default;
+    explicit IteratorConst(HashMap const& map) : MapIterator(map) {}
+    /// On the member with that key, or on the next one in order.
+    IteratorConst(HashMap const& map, Key const& key) : MapIterator(map, map.from(&key)) {}
+
+    Member* ptr() const { return static_cast<Member*>(this->member()); }
+    Member& operator*() const { return *ptr(); }
+    Member* operator->() const { return ptr(); }
+  };
+  using Iterator = IteratorConst;
+
+  /// The member with that key, or null.
+  Member* operator[](Key const& key) const { return static_cast<Member*>(this->find(&key)); }
+
+  ValueOps const& keyOps() const override {
+    static_assert((std::is_unsigned_v<Key> || requires(Key const& key) { key.hash(); }) &&
+                      requires(Key const& key) { key < key; },
+                  "a key needs a hash and an order");
+    return valueOps<Key>;
+  }
+};
+
+/// An entry of a collection of values or of references.
+template <class Key, class Value>
+class MapEntry : public MapMember {
+ public:
+  MapEntry(Key key, Value value) : key_(std::move(key)), value_(std::move(value)) {}
+
+  Key const& key() const { return key_; }
+  Value const& value() const { return value_; }
+
+ private:
+  template <class, class>
+  friend class ValueCollection;
+  template <class, class>
+  friend class ReferenceCollection;
+
+  Key const key_;
+  Value value_;
+};
+
+/// Values by key, as the engine sees them.
+class MOX_API AnyValueCollection : public Collection {
+ public:
+  virtual ValueOps const& memberOps() const = 0;
+  virtual void const* valueOf(MapMember const& member) const = 0;
+  virtual void set(Entity& owner, AttributeId id, void const* key, void const* value) = 0;
+};
+
+template <class Key, class Value>
+class ValueCollection : public HashMap<AnyValueCollection, MapEntry<Key, Value>, Key> {
+ public:
+  using Entry = MapEntry<Key, Value>;
+  using Iterator = typename HashMap<AnyValueCollection, Entry, Key>::Iterator;
+
+  /// Makes an entry and tells nobody.
+  Ptr<Entry> create(Key const& key, Value const& value) {
+    Ptr<Entry> const entry = make<Entry>(key, value);
+    this->add(*entry);
+    return entry;
+  }
+  void is(Entity& owner, AttributeId id, Key const& key, Value const& value) {
+    Ptr<Entry> entry((*this)[key]);  // held, so that its key lives while reactors hear it
+    if (!entry) {
+      entry = create(key, value);
+    } else if (same(entry->value_, value)) {
+      return;
+    } else {
+      entry->value_ = value;
+    }
+    this->notify(owner, id, &entry->key_);
+  }
+  /// Returns the value that was removed, or the type's default value.
+  Value del(Entity& owner, AttributeId id, Key const& key) {
+    Ptr<MapMember> const removed = this->remove(owner, id, &key);
+    return removed ? static_cast<Entry&>(*removed).value_ : Value();
+  }
+  Value del(Entity& owner, AttributeId id, Iterator const& at) {
+    return at ? del(owner, id, at->key()) : Value();
+  }
+  Value value(Key const& key) const {
+    Entry const* const entry = (*this)[key];
+    return entry ? entry->value_ : Value();
+  }
+
+  void const* keyOf(MapMember const& member) const override {
+    return &static_cast<Entry const&>(member).key_;
+  }
+  ValueOps const& memberOps() const override { return valueOps<Value>; }
+  void const* valueOf(MapMember const& member) const override {
+    return &static_cast<Entry const&>(member).value_;
+  }
+  void set(Entity& owner, AttributeId id, void const* key, void const* value) override {
+    is(owner, id, *static_cast<Key const*>(key), *static_cast<Value const*>(value));
+  }
+};
+
+/// Entities by key that belong elsewhere, as the engine sees them.
+class MOX_API AnyReferenceCollection : public Collection {
+ public:
+  virtual TypeTable const& memberTable() const = 0;
+  virtual Entity* targetOf(MapMember const& member) const = 0;
+  /// The target is null or of the members' type.
+  virtual void set(Entity& owner, AttributeId id, void const* key, Ptr<Entity> const& target) = 0;
+};
+
+template <class Key, class T>
+class ReferenceCollection : public HashMap<AnyReferenceCollection, MapEntry<Key, Ptr<T>>, Key> {
+ public:
+  using Entry = MapEntry<Key, Ptr<T>>;
+  using Iterator = typename HashMap<AnyReferenceCollection, Entry, Key>::Iterator;
+
+  /// Makes an entry and tells nobody. There are no references to nothing.
+  Ptr<Entry> create(Key const& key, Ptr<T> const& target) {
+    if (!target) throwRangeException("null ValidPtr");
+    Ptr<Entry> const entry = make<Entry>(key, target);
+    this->add(*entry);
+    return entry;
+  }
+  /// Null removes the key.
+  void is(Entity& owner, AttributeId id, Key const& key, Ptr<T> const& target) {
+    if (!target) {
+      del(owner, id, key);
+      return;
+    }
+    Ptr<Entry> entry((*this)[key]);
+    Ptr<T> old;  // ends after the reactors have heard of its successor
+    if (!entry) {
+      entry = create(key, target);
+    } else if (entry->value_ == target) {
+      return;
+    } else {
+      old = std::exchange(entry->value_, target);
+    }
+    this->notify(owner, id, &entry->key_);
+  }
+  Ptr<T> del(Entity& owner, AttributeId id, Key const& key) {
+    Ptr<MapMember> const removed = this->remove(owner, id, &key);
+    return removed ? static_cast<Entry&>(*removed).value_ : nullptr;
+  }
+  Ptr<T> del(Entity& owner, AttributeId id, Iterator const& at) {
+    return at ? del(owner, id, at->key()) : nullptr;
+  }
+  Ptr<T> value(Key const& key) const {
+    Entry const* const entry = (*this)[key];
+    return entry ? entry->value_ : nullptr;
+  }
+
+  void const* keyOf(MapMember const& member) const override {
+    return &static_cast<Entry const&>(member).key_;
+  }
+  TypeTable const& memberTable() const override { return T::moxTable; }
+  Entity* targetOf(MapMember const& member) const override {
+    return static_cast<Entry const&>(member).value_.get();
+  }
+  void set(Entity& owner, AttributeId id, void const* key, Ptr<Entity> const& target) override {
+    is(owner, id, *static_cast<Key const*>(key), static_cast<T*>(target.get()));
+  }
+};
+
+/// Members that are entities and go with their owner, by name, as the engine sees them.
+class MOX_API EntityCollection : public Collection {
+ public:
+  /// What every member is.
+  virtual TypeTable const& memberTable() const = 0;
+  virtual Entity* entityOf(MapMember const& member) const = 0;
+  /// Makes a member and tells nobody. `arguments` are those of its constructor behind the name.
+  virtual Ptr<Entity> create(Entity& owner, AttributeId id, TypeTable const& type, Name const& name,
+                             std::span<void const* const> arguments) = 0;
+
+  /// Finds the member or makes it. One with other constructor arguments raises the name-in-use
+  /// error.
+  Ptr<Entity> is(Entity& owner, AttributeId id, Name const& name,
+                 std::span<void const* const> arguments);
+  Entity* entity(Name const& name) const {
+    MapMember const* const member = find(&name);
+    return member ? entityOf(*member) : nullptr;
+  }
+};
+
+/// Members of one type, which the owner alone holds.
+class MOX_API AnyOwnedCollection : public EntityCollection {
+ public:
+  Entity* entityOf(MapMember const& member) const override {
+    return const_cast<Entity*>(static_cast<Entity const*>(&member));
+  }
+  Ptr<Entity> create(Entity& owner, AttributeId id, TypeTable const& type, Name const& name,
+                     std::span<void const* const> arguments) override;
+  void const* keyOf(MapMember const& member) const override {
+    return &static_cast<Entity const&>(member).name();
+  }
+
+ protected:
+  void left(MapMember& member) override { static_cast<Entity&>(member).parentIs(nullptr); }
+};
+
+template <class T>
+class OwnedCollection : public HashMap<AnyOwnedCollection, T, Name> {
+ public:
+  using Iterator = typename HashMap<AnyOwnedCollection, T, Name>::Iterator;
+
+  template <class... Args>
+  Ptr<T> create(Entity& owner, AttributeId id, Name const& name, Args const&... args) {
+    return cast(
+        AnyOwnedCollection::create(owner, id, T::moxTable, name, Arguments<Args...>(args...)));
+  }
+  template <class... Args>
+  Ptr<T> is(Entity& owner, AttributeId id, Name const& name, Args const&... args) {
+    if (T* const member = (*this)[name]; member && sizeof...(args) == 0) return member;
+    return cast(EntityCollection::is(owner, id, name, Arguments<Args...>(args...)));
+  }
+  Ptr<T> del(Entity& owner, AttributeId id, Name const& name) {
+    return static_cast<T*>(this->remove(owner, id, &name).get());
+  }
+  Ptr<T> del(Entity& owner, AttributeId id, Iterator const& at) {
+    return at ? del(owner, id, at->name()) : nullptr;
+  }
+
+  /// The member with that name, or null.
+  Ptr<T> value(Name const& name) const { return (*this)[name]; }
+
+  TypeTable const& memberTable() const override { return T::moxTable; }
+
+ private:
+  template <class... Args>
+  struct Arguments {
+    explicit Arguments(Args const&... args) : all{&args...} {}
+    operator std::span<void const* const>() const { return {all, sizeof...(Args)}; }
+    void const* all[sizeof...(Args) + 1];
+  };
+  static Ptr<T> cast(Ptr<Entity> const& entity) { return static_cast<T*>(entity.get()); }
+};
+
+}  // namespace Mox

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Mox/entity/Collection.h"
+
+namespace Mox {
+
+/// A directory: the entities that a process publishes, or holds as replicas, by name. An entity may
+/// be in several.
+class MOX_API Dir : public Entity {
+ public:
+  class NotifieeConst;
+  class Notifiee;
+
+  static constexpr AttributeId entityId = 258;
+
+  static TypeTable const moxTable;
+  static MoxType* _fwkType();
+  MoxType* fwkType() const override { return _fwkType(); }
+
+  explicit Dir(Name name);
+  ~Dir() override;
+
+  /// Puts an entity in, in place of another one with its name.
+  void entityIs(Ptr<Entity> const& entity);
+  Ptr<Entity> entity(Name const& name) const { return entity_.entity(name); }
+  Ptr<Entity> entityDel(Name const& name);
+  void entityDelAll() { entity_.delAll(*this, entityId); }
+
+  class MOX_API Entities : public HashMap<EntityCollection, MapEntry<Name, Ptr<Entity>>, Name> {
+   public:
+    void const* keyOf(MapMember const& member) const override;
+    TypeTable const& memberTable() const override { return Entity::moxTable; }
+    Entity* entityOf(MapMember const& member) const override;
+    Ptr<Entity> create(Entity& owner, AttributeId id, TypeTable const& type, Name const& name,
+                       std::span<void const* const> arguments) override;
+    void put(Entity& dir, Ptr<Entity> const& entity);
+
+   protected:
+    void left(MapMember& member) override;
+  };
+  Entities const& entities() const { return entity_; }
+
+ private:
+  static MoxAttr const moxRows[];
+
+  Entities entity_;
+};
+
+class MOX_API Dir::NotifieeConst : public Entity::NotifieeConst {
+ public:
+  Dir const* notifier() const { return static_cast<Dir const*>(moxNotifier()); }
+
+  virtual void onEntity(Name) {}
+
+ protected:
+  TypeTable const& moxWatchedType() const override { return Dir::moxTable; }
+  void changed(AttributeId id, void const* key) override;
+};
+
+class MOX_API Dir::Notifiee : public Dir::NotifieeConst {
+ public:
+  Dir* notifier() const { return static_cast<Dir*>(moxNotifier()); }
+};
+
+}  // namespace Mox

@@ -1,0 +1,254 @@
+#include "Mox/entity/Entity.h"
+
+#include <memory>
+
+#include "Mox/entity/EntityIf.h"
+#include "Mox/entity/internal/Rows.h"
+
+namespace Mox {
+
+/// Tells members whether their parent is still there.
+struct Entity::WeakLink {
+  RefCount references{1};
+  Entity* entity;
+
+  static void drop(WeakLink* link) {
+    if (link && link->references.dec() == 0) delete link;
+  }
+};
+
+constinit MoxAttr const Entity::moxRows[] = {
+    getterRow<&Entity::name>("fwkKey", fwkKey, MoxAttr::Kind::computed),
+    memberRow<&PtrInterface::nondestructing_, &PtrInterface::isNondestructingIs>(
+        "isNondestructing", isNondestructingId, false),
+    getterRow<&Entity::name>("name", 130, MoxAttr::Kind::computed),
+    getterRow<&Entity::moxHasAttrLogInterface>("moxHasAttrLogInterface", 154,
+                                               MoxAttr::Kind::computed),
+};
+constinit TypeTable const Entity::moxTable = {"Mox::Entity",  TypeTable::Kind::entity,
+                                              sizeof(Entity), &PtrInterface::moxTable,
+                                              moxRows,        &_fwkType};
+MoxType* Entity::_fwkType() { return typeObject<EntityType<Entity>>(moxTable); }
+
+Entity::~Entity() {
+  leave();
+  WeakLink::drop(parent_);
+}
+
+void Entity::leave() {
+  while (NotifieeConst* const reactor = firstReactor_) {
+    // Only weak reactors are left: a strong one would keep the entity alive.
+    reactor->unlink();
+    reactor->notifier_ = nullptr;
+    reactor->notifierGone();
+  }
+  if (self_) self_->entity = nullptr;
+  WeakLink::drop(std::exchange(self_, nullptr));
+}
+
+String8 Entity::fullName() const {
+  Ptr<Entity> const holder = parent();
+  return holder ? holder->fullName() + "/" + name() : String8(name());
+}
+
+Ptr<Entity> Entity::parent() const { return parent_ ? parent_->entity : nullptr; }
+
+void Entity::parentIs(Ptr<Entity> const& parent) {
+  if (parent == this->parent()) return;
+  Ptr<Entity> const held(this);
+  WeakLink* link = nullptr;
+  if (parent) {
+    if (!parent->self_) parent->self_ = new WeakLink{.entity = parent.get()};
+    link = parent->self_;
+    link->references.inc();
+  }
+  WeakLink::drop(std::exchange(parent_, link));
+  moxChanged(parentId);
+}
+
+String8 Entity::attributeString(AttributeId id) const {
+  MoxAttr const* const attribute = fwkType()->table().find(id);
+  return attribute ? attribute->name : "unknown";
+}
+
+void Entity::isNondestructingIs(bool nondestructing) {
+  if (nondestructing == isNondestructing()) return;
+  Ptr<Entity> const held(this);
+  PtrInterface::isNondestructingIs(nondestructing);
+  moxChanged(isNondestructingId);
+}
+
+void Entity::zeroReferencesIs(bool) { moxChanged(zeroReferences); }
+
+void Entity::moxMembersDel() {
+  auto const eachCollection = [this](auto&& visit) {
+    fwkType()->table().forEach([&](MoxAttr const& attribute) {
+      if (!attribute.isCollection() || references() > 1 || isNondestructing()) return;
+      visit(Collection::of(*this, attribute), attribute);
+    });
+  };
+  eachCollection([this](Collection& members, MoxAttr const& attribute) {
+    if (attribute.kind == MoxAttr::Kind::owned) members.delAll(*this, attribute.id);
+  });
+  // What reactors have put back goes as well, into whichever collection.
+  eachCollection([](Collection& members, MoxAttr const&) { members.clear(); });
+  // Nobody reaches it while it is taken apart.
+  if (references() == 1 && !isNondestructing()) leave();
+}
+
+namespace {
+
+/// The reactors that hear of one change: those registered when it was made. Each is dropped after
+/// its turn, and one that nobody else holds by then is passed over.
+class Snapshot {
+ public:
+  explicit Snapshot(std::uint32_t count) {
+    if (count > few) many_.reset(new Entity::NotifieeConst*[count]);
+  }
+  Snapshot(Snapshot const&) = delete;
+  Snapshot& operator=(Snapshot const&) = delete;
+  ~Snapshot() {
+    while (next_ < size_) all()[next_++]->referenceDel();
+  }
+
+  void add(Entity::NotifieeConst* reactor) {
+    reactor->referenceNew();
+    all()[size_++] = reactor;
+  }
+  Ptr<Entity::NotifieeConst> next() {
+    while (next_ < size_) {
+      auto reactor = Ptr<Entity::NotifieeConst>::adopt(all()[next_++]);
+      if (reactor->references() > 1 || reactor->isNondestructing()) return reactor;
+    }
+    return nullptr;
+  }
+
+ private:
+  // Reactors of one entity are few: its logs and its watchers. They need no allocation.
+  static constexpr std::uint32_t few = 16;
+
+  Entity::NotifieeConst** all() { return many_ ? many_.get() : few_; }
+
+  Entity::NotifieeConst* few_[few];
+  std::unique_ptr<Entity::NotifieeConst*[]> many_;
+  std::uint32_t size_ = 0;
+  std::uint32_t next_ = 0;
+};
+
+}  // namespace
+
+void Entity::deliver(AttributeId id, void const* key) {
+  Ptr<Entity> const held(this);
+  Snapshot snapshot(reactors_);
+  for (NotifieeConst* reactor = firstReactor_; reactor; reactor = reactor->next_) {
+    if (reactor->registered_) snapshot.add(reactor);
+  }
+  while (Ptr<NotifieeConst> const reactor = snapshot.next()) {
+    if (reactor->notifier_ != this) continue;  // it watches another one by now
+    try {
+      reactor->changed(id, key);
+    } catch (...) {
+      reactor->onNotificationException(id);
+    }
+  }
+}
+
+Entity::NotifieeConst::~NotifieeConst() {
+  if (!notifier_) return;
+  Entity* const entity = notifier_;
+  unlink();
+  notifier_ = nullptr;
+  if (!weak_) entity->referenceDel();
+}
+
+void Entity::NotifieeConst::notifierIs(Ptr<PtrInterface const> const& notifier) {
+  Ptr<Entity const> const given(notifier);
+  Entity* const entity = given && given->fwkType()->table().isA(moxWatchedType())
+                             ? const_cast<Entity*>(given.get())
+                             : nullptr;
+  if (entity == notifier_) return;
+  unlink();
+  Entity* const old = std::exchange(notifier_, entity);
+  if (entity && !weak_) entity->referenceNew();
+  link();
+  if (old && !weak_) old->referenceDel();
+}
+
+void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) {
+  if (registered == registered_) return;
+  unlink();
+  registered_ = registered;
+  link();
+}
+
+void Entity::NotifieeConst::isWeakReferenceIs(bool weak) {
+  if (weak == weak_) return;
+  Ptr<Entity> const held(notifier_);
+  if (!registered_) unlink();  // a registered one keeps its place
+  weak_ = weak;
+  if (!registered_) link();
+  if (!notifier_) return;
+  if (weak) {
+    notifier_->referenceDel();
+  } else {
+    notifier_->referenceNew();
+  }
+}
+
+void Entity::NotifieeConst::hasNotificationActiveIs(bool active) {
+  if (active == hasNotificationActive()) return;
+  PtrInterface::NotifieeConst::hasNotificationActiveIs(active);
+  if (active) {
+    if (reRegister_) isRegisteredNotifieeIs(true);
+  } else {
+    reRegister_ = registered_;
+    isRegisteredNotifieeIs(false);
+  }
+}
+
+void Entity::NotifieeConst::moxDoZombieReactors(bool marked) {
+  if (marked == moxMarkedForDeletion()) return;
+  hasNotificationActiveIs(!marked);
+  moxMarkedForDeletionIs(marked);
+}
+
+void Entity::NotifieeConst::changed(AttributeId id, void const*) {
+  switch (id) {
+    case zeroReferences:
+      return onZeroReferences();
+    case isNondestructingId:
+      return onIsNondestructing();
+    case parentId:
+      return onParent();
+    default:
+      return;
+  }
+}
+
+// A reactor is in its entity's list while it is registered. A weak one always is, so that the
+// entity can tell it that it is gone.
+void Entity::NotifieeConst::link() {
+  if (!notifier_ || !(registered_ || weak_)) return;
+  Entity& entity = *notifier_;
+  if (isStreamAdapter()) {
+    next_ = entity.firstReactor_;
+    (next_ ? next_->previous_ : entity.lastReactor_) = this;
+    entity.firstReactor_ = this;
+  } else {
+    previous_ = entity.lastReactor_;
+    (previous_ ? previous_->next_ : entity.firstReactor_) = this;
+    entity.lastReactor_ = this;
+  }
+  if (registered_) ++entity.reactors_;
+}
+
+void Entity::NotifieeConst::unlink() {
+  if (!notifier_ || !(registered_ || weak_)) return;
+  Entity& entity = *notifier_;
+  (previous_ ? previous_->next_ : entity.firstReactor_) = next_;
+  (next_ ? next_->previous_ : entity.lastReactor_) = previous_;
+  previous_ = next_ = nullptr;
+  if (registered_) --entity.reactors_;
+}
+
+}  // namespace Mox

@@ -1,0 +1,178 @@
+#pragma once
+
+#include "Mox/base/Notifiee.h"
+#include "Mox/entity/HashMap.h"
+
+namespace Mox {
+
+namespace NboAttrLog {
+class Out;
+class StreamAdapter;
+}  // namespace NboAttrLog
+
+/// A named object with attributes and members, which tells its reactors of every change.
+///
+/// A reactor is told after the change, once for each, in this order: stream adapters first, then
+/// the others as they registered. It may register and unregister reactors, drop them and change the
+/// entity meanwhile; who registers during a delivery hears of later changes only.
+class MOX_API Entity : public MapMember {
+ public:
+  class NotifieeConst;
+  /// Writes the changes of an entity to one attribute log and applies what that log brings.
+  using MoxNboAttrLogSa = NboAttrLog::StreamAdapter;
+
+  static constexpr AttributeId fwkKey = 0;
+  static constexpr AttributeId zeroReferences = 5;
+  static constexpr AttributeId isNondestructingId = 6;
+  static constexpr AttributeId parentId = 7;
+
+  static TypeTable const moxTable;
+  static MoxType* _fwkType();
+  MoxType* fwkType() const override { return _fwkType(); }
+
+  explicit Entity(Name name) : name_(std::move(name)) {}
+  ~Entity() override;
+
+  Name const& name() const { return name_; }
+  /// The names from the root of its tree down to it, joined by "/".
+  String8 fullName() const;
+
+  /// The entity that holds this one, or null; it is not counted.
+  Ptr<Entity> parent() const;
+  void parentIs(Ptr<Entity> const& parent);
+  /// The collection that holds it, or held it last.
+  AttributeId parentAttrId() const { return parentAttrId_; }
+  void parentAttrIdIs(AttributeId id) { parentAttrId_ = id; }
+
+  /// The name of an attribute; "unknown" for a number without one.
+  String8 attributeString(AttributeId id) const;
+
+  void isNondestructingIs(bool nondestructing) override;
+  void zeroReferencesIs(bool zero) override;
+
+  std::uint32_t reactors() const { return reactors_; }
+  bool moxHasAttrLogInterface() const { return true; }
+  /// The adapter that writes the entity to that log, or null.
+  MoxNboAttrLogSa* moxNboAttrLogSa(Ptr<NboAttrLog::Out> const& log) const;
+
+ protected:
+  /// Tells the reactors of a change that has been made; `key` is that of a collection's member.
+  void moxChanged(AttributeId id, void const* key = nullptr) {
+    if (reactors_ != 0) deliver(id, key);
+  }
+  /// The body of a setter.
+  template <class T>
+  void moxSet(AttributeId id, T& held, T const& value) {
+    if (same(held, value)) return;
+    held = value;
+    moxChanged(id);
+  }
+  /// Empties the collections; the reactors hear of the owned members that go.
+  void moxMembersDel() override;
+
+ private:
+  friend class Collection;
+  struct WeakLink;
+
+  static MoxAttr const moxRows[];
+
+  void deliver(AttributeId id, void const* key);
+  /// Lets go of the reactors and of the members' links to it.
+  void leave();
+
+  Name const name_;
+  WeakLink* self_ = nullptr;    // through which members find this entity, made for the first one
+  WeakLink* parent_ = nullptr;  // the parent's
+  NotifieeConst* firstReactor_ = nullptr;
+  NotifieeConst* lastReactor_ = nullptr;
+  std::uint32_t reactors_ = 0;  // the registered ones
+  AttributeId parentAttrId_ = 0;
+};
+
+/// A reactor: an object that an entity tells of its changes. Each entity type has a `NotifieeConst`
+/// and a `Notifiee` of its own, with a handler for each attribute.
+class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
+ public:
+  ~NotifieeConst() override;
+
+  /// The entity it watches, or null. It is held by a counted reference unless the reactor is weak;
+  /// a weak one reads null once the entity is gone.
+  Entity const* notifier() const { return notifier_; }
+  /// Watches that entity, or nothing for null or an entity of another type.
+  void notifierIs(Ptr<PtrInterface const> const& notifier);
+
+  bool isRegisteredNotifiee() const { return registered_; }
+  void isRegisteredNotifieeIs(bool registered);
+  bool isWeakReference() const { return weak_; }
+  void isWeakReferenceIs(bool weak);
+  /// Switching off unregisters the reactor; switching on registers it if it was registered before.
+  void hasNotificationActiveIs(bool active) override;
+  void moxDoZombieReactors(bool marked) override;
+
+  Name name() const { return notifier_ ? notifier_->name() : Name(); }
+
+  /// A handler has raised an exception, for the attribute with that number. What this raises in
+  /// turn reaches the caller of the setter; at the end of an entity there is none to catch it.
+  virtual void onNotificationException(AttributeId) {}
+  virtual void onZeroReferences() {}
+  virtual void onParent() {}
+  virtual void onIsNondestructing() {}
+
+ protected:
+  NotifieeConst() = default;
+
+  /// The type of entity that the reactor can watch.
+  virtual TypeTable const& moxWatchedType() const { return Entity::moxTable; }
+  virtual bool isStreamAdapter() const { return false; }
+  /// One change of the watched entity. Each reactor class turns its own attributes into calls of
+  /// their handlers and leaves the rest to its base.
+  virtual void changed(AttributeId id, void const* key);
+  /// The entity that a weak reactor watched is gone.
+  virtual void notifierGone() {}
+
+  Entity* moxNotifier() const { return notifier_; }
+
+ private:
+  friend class Entity;
+
+  void link();
+  void unlink();
+
+  Entity* notifier_ = nullptr;
+  NotifieeConst* previous_ = nullptr;
+  NotifieeConst* next_ = nullptr;
+  bool registered_ = false;
+  bool weak_ = false;
+  bool reRegister_ = false;  // when it is switched on again
+};
+
+/// Makes a reactor that watches the entity from now on. It hears as long as the caller keeps it.
+template <class Reactor, class... Args>
+Ptr<Reactor> watch(Ptr<Entity> const& entity, Args&&... args) {
+  Ptr<Reactor> const reactor = make<Reactor>(std::forward<Args>(args)...);
+  reactor->isRegisteredNotifieeIs(true);
+  reactor->notifierIs(entity);
+  return reactor;
+}
+
+// The text form of a reference to an entity: the way to it, from a directory through the
+// collections that hold it, as in Entity('replicas', 'bridge', 'portConfig', 'Et1'); Entity() is
+// none.
+
+MOX_API String8 valueToStrepOfRawPtr(Entity const* entity);
+/// Raises a range error when the text leads nowhere.
+MOX_API Ptr<Entity> sequenceToValueOfPtr(String8::IteratorConst& at,
+                                         String8::IteratorConst const& end);
+[[noreturn]] MOX_API void cannotConvert(String8::IteratorConst const& at, TypeTable const& type);
+
+template <class T>
+requires std::is_base_of_v<Entity, T> Ptr<T> sequenceToValue(String8::IteratorConst& at,
+                                                             String8::IteratorConst const& end,
+                                                             Ptr<T>*) {
+  String8::IteratorConst const start = at;
+  Ptr<Entity> const entity = sequenceToValueOfPtr(at, end);
+  if (entity && !entity->fwkType()->table().isA(T::moxTable)) cannotConvert(start, T::moxTable);
+  return static_cast<T*>(entity.get());
+}
+
+}  // namespace Mox

@@ -1,0 +1,334 @@
+#include "Mox/entity/EntityIf.h"
+
+#include <algorithm>
+
+#include "Mox/entity/internal/ReceivedArguments.h"
+
+namespace Mox {
+
+using Kind = MoxAttr::Kind;
+
+/// The reactor that a wrapper has on its entity.
+class GenericIfEntity::Adapter : public Entity::NotifieeConst {
+ public:
+  explicit Adapter(GenericIfEntity* wrapper) : wrapper_(wrapper) {
+    isWeakReferenceIs(true);
+    isRegisteredNotifieeIs(true);
+    notifierIs(Ptr<PtrInterface const>(wrapper->obj()));
+  }
+  void wrapperDel() {
+    wrapper_ = nullptr;
+    notifierIs(nullptr);
+  }
+
+ protected:
+  void changed(AttributeId id, void const* key) override {
+    if (wrapper_) Ptr<GenericIfEntity>(wrapper_)->changed(id, key);
+  }
+
+ private:
+  GenericIfEntity* wrapper_;
+};
+
+struct GenericIfEntity::Held {
+  AttributeId id;
+  Ptr<GenericIf const> lastKey;
+  std::uint8_t count;
+};
+
+GenericIfEntity::GenericIfEntity(MoxType* type, Ptr<Entity> const& entity, bool isConst)
+    : GenericIf(isConst), type_(type), entity_(entity), adapter_(make<Adapter>(this)) {}
+
+GenericIfEntity::~GenericIfEntity() { adapter_->wrapperDel(); }
+
+void GenericIfEntity::notifierIs(Ptr<PtrInterface const> const& notifier) {
+  Ptr<Entity const> const given(notifier);
+  bool const fits = given && given->fwkType()->table().isA(type_->table());
+  Ptr<Entity> const entity(fits ? const_cast<Entity*>(given.get()) : nullptr);
+  adapter_->notifierIs(entity);
+  entity_ = entity;
+}
+
+void* GenericIfEntity::voidPtrIs(Ptr<MoxType const> const& type) const {
+  bool const accepted = type && (type_->table().isA(type->table()));
+  if (!accepted) throwTypeException(type_->name());
+  return entity_.get();
+}
+
+Ptr<GenericIf> GenericIfEntity::clone() const {
+  return type_->genericIf_(entity_.get(), isConst());
+}
+
+String8 GenericIfEntity::strRep() const { return valueToStrepOfRawPtr(entity_.get()); }
+
+void GenericIfEntity::hasNotificationActiveIs(bool active) {
+  GenericIf::hasNotificationActiveIs(active);
+  adapter_->hasNotificationActiveIs(active);
+}
+
+void GenericIfEntity::moxDoZombieReactors(bool marked) {
+  GenericIf::moxDoZombieReactors(marked);
+  adapter_->moxDoZombieReactors(marked);
+}
+
+Entity& GenericIfEntity::entity() const {
+  if (!entity_) throwTypeException(type_->name());
+  return *entity_;
+}
+
+Ptr<GenericIf> GenericIfEntity::attributeOp(AttributeOp const& request,
+                                            Ptr<GenericIf const> const& index,
+                                            Ptr<GenericIf> const& value) {
+  if (request.modifies() && isConst()) {
+    throwConstException("attempting to modify a const instance");
+  }
+  MoxAttr const* const attribute = type_->table().find(request.id);
+  if (!attribute) return GenericIf::attributeOp(request, index, value);
+  Ptr<GenericIfEntity> const self(this);  // reactors may drop the caller's
+  Ptr<Entity> const held(&entity());
+  if (attribute->isCollection()) return collectionOp(*attribute, request, index, value);
+  return attributeRowOp(*attribute, held.get(), request, index, value);
+}
+
+Ptr<GenericIf> GenericIfEntity::collectionOp(MoxAttr const& attribute, AttributeOp const& request,
+                                             Ptr<GenericIf const> const& index,
+                                             Ptr<GenericIf> const& value) const {
+  Entity& owner = entity();
+  Collection& members = Collection::of(owner, attribute);
+  bool const owned = attribute.kind == Kind::owned;
+  auto const number = [&](std::uint32_t n) {
+    return Builtin<std::uint32_t>::_fwkType()->genericIf(&n, isConst());
+  };
+  switch (request.op) {
+    case AttributeOp::count:
+      return number(members.members());
+    case AttributeOp::version:
+      return number(members.version());
+    case AttributeOp::read:
+    case AttributeOp::contains:
+    case AttributeOp::write:
+    case AttributeOp::del:
+      break;
+    default:
+      throwOpNotSupportedException(attribute.name, request.op, false);
+  }
+  if (owned && request.op == AttributeOp::write) {
+    if (index) throwBadIndexAttrException(attribute.name);
+    return newMember(attribute, value);
+  }
+
+  if (!index) throwTypeException(owned ? "name" : "mox_index");
+  void const* const key = index->voidPtrIs(members.keyOps().table().type());
+  switch (request.op) {
+    case AttributeOp::read:
+      return wrapMember(owner, attribute, members.find(key));
+    case AttributeOp::contains: {
+      bool const found = members.find(key) != nullptr;
+      return Builtin<bool>::_fwkType()->genericIf(&found, isConst());
+    }
+    case AttributeOp::del: {
+      Ptr<MapMember> const removed = members.remove(owner, attribute.id, key);
+      return wrapMember(owner, attribute, removed.get());
+    }
+    default:
+      break;
+  }
+  if (attribute.kind == Kind::values) {
+    auto& values = static_cast<AnyValueCollection&>(members);
+    if (!value) throwTypeException(attribute.name);
+    values.set(owner, attribute.id, key, value->voidPtrIs(values.memberOps().table().type()));
+  } else {
+    auto& references = static_cast<AnyReferenceCollection&>(members);
+    Ptr<Entity> target;
+    if (value) {
+      target = static_cast<Entity*>(value->voidPtrIs(references.memberTable().type()));
+    }
+    references.set(owner, attribute.id, key, target);
+  }
+  return nullptr;
+}
+
+Ptr<GenericIf> GenericIfEntity::wrapMember(Entity& owner, MoxAttr const& attribute,
+                                           MapMember const* member) const {
+  Collection& members = Collection::of(owner, attribute);
+  switch (attribute.kind) {
+    case Kind::values: {
+      auto& values = static_cast<AnyValueCollection&>(members);
+      return values.memberOps().table().type()->genericIf(
+          member ? values.valueOf(*member) : nullptr, isConst());
+    }
+    case Kind::references: {
+      auto& references = static_cast<AnyReferenceCollection&>(members);
+      Ptr<Entity> const target(member ? references.targetOf(*member) : nullptr);
+      return MoxType::genericIf(target, isConst());
+    }
+    default: {
+      auto& entities = static_cast<EntityCollection&>(members);
+      return MoxType::genericIf(Ptr<Entity>(member ? entities.entityOf(*member) : nullptr),
+                                isConst());
+    }
+  }
+}
+
+namespace {
+
+/// The constructor arguments of an entity, read out of a list of wrappers that stays alive
+/// meanwhile.
+class ListArguments {
+ public:
+  /// `surplus` is what an argument too many is reported with.
+  ListArguments(TypeTable const& table, Ptr<GenericIf const> const& list, String8 const& surplus) {
+    GenericIf::List const& given = argumentsOf(list);
+    auto next = given.begin();
+    auto const take = [&](char const* name, MoxType* type) {
+      if (next == given.end() || !*next) GenericIf::throwTypeException(name);
+      return (*next++)->voidPtrIs(type);
+    };
+    name_ = static_cast<Name const*>(take("name", Name::_fwkType()));
+    table.forEach([&](MoxAttr const& attribute) {
+      if (!attribute.argument) return;
+      others_.push_back(take(attribute.name, attribute.type->table().type()));
+    });
+    if (next != given.end()) GenericIf::throwUnknownArgException(surplus);
+  }
+
+  Name const& name() const { return *name_; }
+  std::span<void const* const> others() const { return others_; }
+
+ private:
+  Name const* name_;
+  std::vector<void const*> others_;
+};
+
+}  // namespace
+
+Ptr<GenericIf> GenericIfEntity::newMember(MoxAttr const& attribute,
+                                          Ptr<GenericIf> const& arguments) const {
+  auto& members = static_cast<EntityCollection&>(Collection::of(entity(), attribute));
+  ListArguments const list(members.memberTable(), arguments, attribute.name);
+  return MoxType::genericIf(members.is(entity(), attribute.id, list.name(), list.others()),
+                            isConst());
+}
+
+Ptr<GenericIf> MoxType::genericIf_(PtrInterface*, bool) const {
+  GenericIf::throwTypeException(name());
+}
+
+Ptr<GenericIf> MoxType::genericIf(Ptr<Entity> const& entity, bool isConst) {
+  return entity ? entity->fwkType()->genericIf_(entity.get(), isConst) : nullptr;
+}
+
+Ptr<Entity> MoxType::newEntity(Name const& name, Dir*) const {
+  if (!table_.isRoot) GenericIf::throwTypeException(this->name());
+  return table_.make(name, nullptr);
+}
+
+Ptr<Entity> MoxType::newEntity(NboAttrLog::In* in) const {
+  if (!table_.make) GenericIf::throwTypeException(name());
+  ReceivedArguments const arguments(table_, in);
+  return table_.make(arguments.name(), arguments.others().data());
+}
+
+Ptr<GenericIf> newRoot(MoxType const& type, Ptr<GenericIf const> const& arguments) {
+  ListArguments const list(type.table(), arguments, type.name());
+  return MoxType::genericIf(type.table().make(list.name(), list.others().data()), false);
+}
+
+void GenericIfEntity::isHeldBackIs(bool heldBack) {
+  heldBack_ = heldBack;
+  if (!heldBack) handleNotification();
+}
+
+// Takes a change over for later; true when it did.
+bool GenericIfEntity::moxOnAttribute(AttributeId id, std::uint8_t* count) {
+  if (!heldBack_) return false;
+  pending_ = pending_ == 0 || pending_ == id ? id : severalPending;
+  if (count && *count < 255) ++*count;
+  return true;
+}
+
+void GenericIfEntity::changed(AttributeId id, void const* key) {
+  MoxAttr const* const attribute = type_->table().find(id);
+  if (!attribute) return;
+  if (!attribute->isCollection()) {
+    bool const later = moxOnAttribute(id, nullptr);
+    // The mark that keeps an object alive is the framework's own business.
+    if (!later && id != Entity::isNondestructingId) onAttribute(id, nullptr);
+    return;
+  }
+  MoxType* const keyType = Collection::of(entity(), *attribute).keyOps().table().type();
+  Ptr<GenericIf const> const keyWrapper = keyType->genericIf(key, isConst());
+  if (heldBack_) {
+    auto held = std::find_if(held_.begin(), held_.end(), [&](Held& h) { return h.id == id; });
+    if (held == held_.end()) held = held_.insert(held, {id, nullptr, 0});
+    held->lastKey = keyWrapper;
+    moxOnAttribute(id, &held->count);
+  } else {
+    onAttribute(id, keyWrapper);
+  }
+}
+
+void GenericIfEntity::handleNotification() {
+  Ptr<GenericIfEntity> const self(this);  // the client may drop its own
+  AttributeId const pending = std::exchange(pending_, 0);
+  if (pending == severalPending) {
+    type_->table().forEach([this](MoxAttr const& attribute) { replay(attribute); });
+  } else if (MoxAttr const* const attribute = pending ? type_->table().find(pending) : nullptr) {
+    replay(*attribute);
+  }
+}
+
+void GenericIfEntity::replay(MoxAttr const& attribute) {
+  if (attribute.isCollection()) {
+    auto const held =
+        std::find_if(held_.begin(), held_.end(), [&](Held& h) { return h.id == attribute.id; });
+    if (held == held_.end()) return;
+    Held const last = *held;
+    held_.erase(held);
+    onAttribute(attribute.id, last.count == 1 ? last.lastKey : nullptr);
+  } else if (attribute.kind == Kind::local || (attribute.isSent() && attribute.id >= 256)) {
+    onAttribute(attribute.id, nullptr);
+  }
+}
+
+void GenericIfEntity::onAttribute(AttributeId id, Ptr<GenericIf const> const& key) {
+  Ptr<Client> const client = client_;
+  if (!client) return;
+  try {
+    client->onAttribute(id, key);
+  } catch (...) {
+    adapter_->onNotificationException(id);  // as of any reactor; the other reports go on
+  }
+}
+
+GenericIfEntity::AttributeIteratorConst GenericIfEntity::attributeIteratorConst(
+    AttributeId id) const {
+  MoxAttr const* const attribute = type_->table().find(id);
+  if (!attribute || !attribute->isCollection()) {
+    throwUnknownAttrException(format("%s has no collection %d", type_->name(), id));
+  }
+  return {this, *attribute, MapIterator(Collection::of(entity(), *attribute))};
+}
+
+GenericIfEntity::AttributeIteratorConst GenericIfEntity::attributeIteratorKeyConst(
+    AttributeId id, Ptr<GenericIf const> const& key) const {
+  AttributeIteratorConst iterator = attributeIteratorConst(id);
+  MoxAttr const& attribute = *iterator.attribute_;
+  if (!key) throwTypeException(attribute.kind == Kind::owned ? "name" : "mox_index");
+  Collection const& members = Collection::of(*iterator.owner_, attribute);
+  MapMember* const member = members.find(key->voidPtrIs(members.keyOps().table().type()));
+  iterator.at_ = MapIterator(members, member);
+  return iterator;
+}
+
+Ptr<GenericIf const> GenericIfEntity::AttributeIteratorConst::key() const {
+  if (!at_) return nullptr;
+  Collection const& members = Collection::of(*owner_, *attribute_);
+  return members.keyOps().table().type()->genericIf(members.keyOf(*at_.member()), true);
+}
+
+Ptr<GenericIf> GenericIfEntity::AttributeIteratorConst::obj() const {
+  return at_ ? wrapper_->wrapMember(*owner_, *attribute_, at_.member()) : nullptr;
+}
+
+}  // namespace Mox

@@ -1,0 +1,149 @@
+#pragma once
+
+#include "Mox/entity/Collection.h"
+
+namespace Mox {
+
+/// Reflection of an entity: reads and writes its attributes by number, walks its collections, and
+/// reports its changes to a client.
+///
+/// A wrapper holds its entity. One that was made from nothing answers every request for an
+/// attribute with the type error that names its type.
+class MOX_API GenericIfEntity : public GenericIf {
+ public:
+  /// Hears of the changes of a wrapper's entity.
+  class Client : public PtrInterface {
+   public:
+    /// `key` is that of a collection's member; null for a scalar, or when several members changed.
+    virtual void onAttribute(AttributeId id, Ptr<GenericIf const> const& key) = 0;
+  };
+  class AttributeIteratorConst;
+
+  GenericIfEntity(MoxType* type, Ptr<Entity> const& entity, bool isConst);
+  ~GenericIfEntity() override;
+
+  MoxType* type() const override { return type_; }
+  /// Answers to the type objects of the entity's type and of all its bases.
+  void* voidPtrIs(Ptr<MoxType const> const& type) const override;
+  Ptr<GenericIf> attributeOp(AttributeOp const& request, Ptr<GenericIf const> const& index,
+                             Ptr<GenericIf> const& value) override;
+  Ptr<GenericIf> clone() const override;
+  String8 strRep() const override;
+  void hasNotificationActiveIs(bool active) override;
+  void moxDoZombieReactors(bool marked) override;
+
+  Entity* obj() const { return entity_.get(); }
+  /// Wraps that entity instead, or nothing for null or an entity of another type.
+  void notifierIs(Ptr<PtrInterface const> const& notifier);
+
+  void clientIs(Ptr<Client> const& client) { client_ = client; }
+  /// While changes are held back they are only noted; letting them go reports them. Of a collection
+  /// with one change the key is told, of one with several none.
+  void isHeldBackIs(bool heldBack);
+  /// Reports what has been held back until now.
+  void handleNotification();
+
+  /// Walks a collection from its first member, or from the member with that key; on an absent key
+  /// the iterator stands on nothing.
+  AttributeIteratorConst attributeIteratorConst(AttributeId id) const;
+  AttributeIteratorConst attributeIteratorKeyConst(AttributeId id,
+                                                   Ptr<GenericIf const> const& key) const;
+
+ private:
+  class Adapter;
+  struct Held;
+
+  static constexpr AttributeId severalPending = -1;
+
+  Entity& entity() const;
+  Ptr<GenericIf> collectionOp(MoxAttr const& attribute, AttributeOp const& request,
+                              Ptr<GenericIf const> const& index, Ptr<GenericIf> const& value) const;
+  Ptr<GenericIf> wrapMember(Entity& owner, MoxAttr const& attribute, MapMember const* member) const;
+  Ptr<GenericIf> newMember(MoxAttr const& attribute, Ptr<GenericIf> const& arguments) const;
+
+  void changed(AttributeId id, void const* key);
+  bool moxOnAttribute(AttributeId id, std::uint8_t* count);
+  void replay(MoxAttr const& attribute);
+  void onAttribute(AttributeId id, Ptr<GenericIf const> const& key);
+
+  MoxType* const type_;
+  Ptr<Entity> entity_;
+  Ptr<Adapter> const adapter_;
+  Ptr<Client> client_;
+  bool heldBack_ = false;
+  AttributeId pending_ = 0;
+  std::vector<Held> held_;  // one for each collection that has changes held back
+};
+
+/// Stands on a member of a collection, or on nothing; it survives every change of the collection.
+class MOX_API GenericIfEntity::AttributeIteratorConst {
+ public:
+  explicit operator bool() const { return static_cast<bool>(at_); }
+  void advance() { at_.advance(); }
+  /// A read-only wrapper of the member's key; null at the end.
+  Ptr<GenericIf const> key() const;
+  /// A wrapper of the member: a value, or the entity; null at the end.
+  Ptr<GenericIf> obj() const;
+
+ private:
+  friend class GenericIfEntity;
+  AttributeIteratorConst(Ptr<GenericIfEntity const> wrapper, MoxAttr const& attribute,
+                         MapIterator at)
+      : wrapper_(std::move(wrapper)),
+        owner_(&wrapper_->entity()),
+        attribute_(&attribute),
+        at_(std::move(at)) {}
+
+  Ptr<GenericIfEntity const> wrapper_;
+  Ptr<Entity> owner_;
+  MoxAttr const* attribute_;
+  MapIterator at_;
+};
+
+/// The wrapper of one entity type.
+template <class T>
+class EntityIf : public GenericIfEntity {
+ public:
+  EntityIf(Ptr<T> const& entity, bool isConst) : GenericIfEntity(T::_fwkType(), entity, isConst) {}
+
+  static Ptr<GenericIf> genericIfListConstructor(Ptr<GenericIf const> const& arguments) {
+    return T::_fwkType()->genericIf(arguments.get(), false);
+  }
+
+  T* obj() const { return static_cast<T*>(GenericIfEntity::obj()); }
+};
+
+/// The type object of an entity type.
+template <class T>
+class EntityType : public MoxType {
+ public:
+  using MoxType::genericIf;
+  using MoxType::MoxType;
+
+  Ptr<GenericIf> genericIf_(PtrInterface* object, bool isConst) const override {
+    return make<EntityIf<T>>(Ptr<T>(dynamic_cast<T*>(object)), isConst);
+  }
+  Ptr<GenericIf> genericIf(String8 const& text, bool isConst) const override {
+    return make<EntityIf<T>>(strepToValue<Ptr<T>>(text), isConst);
+  }
+  Ptr<GenericIf> genericIf(GenericIf const* arguments, bool isConst) const override {
+    return this->table().isRoot ? newRoot(*this, Ptr<GenericIf const>(arguments))
+                                : MoxType::genericIf(arguments, isConst);
+  }
+};
+
+/// Makes an entity from a list of constructor arguments and wraps it.
+MOX_API Ptr<GenericIf> newRoot(MoxType const& type, Ptr<GenericIf const> const& arguments);
+
+/// Makes entities from their constructor arguments, for the table of a type.
+template <class T, class... Args, std::size_t... i>
+Ptr<Entity> makeEntity(Name const& name, [[maybe_unused]] void const* const* arguments,
+                       std::index_sequence<i...>) {
+  return make<T>(name, *static_cast<Args const*>(arguments[i])...);
+}
+template <class T, class... Args>
+Ptr<Entity> makeEntity(Name const& name, void const* const* arguments) {
+  return makeEntity<T, Args...>(name, arguments, std::index_sequence_for<Args...>());
+}
+
+}  // namespace Mox

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <deque>
+
+#include "Mox/entity/Entity.h"
+#include "Mox/type/AnyValue.h"
+
+namespace Mox {
+
+/// Writes the constructor arguments of an entity: the name, then the others in order.
+inline void writeConstructorArguments(Ptr<NboAttrLog::Out> const& out, Entity& entity) {
+  out << entity.name();
+  entity.fwkType()->table().forEach([&](MoxAttr const& attribute) {
+    if (attribute.argument) attribute.type->write(out, attribute.field(&entity));
+  });
+}
+
+/// The same arguments, received. Each is checked against the limit of its type.
+class ReceivedArguments {
+ public:
+  ReceivedArguments(TypeTable const& table, NboAttrLog::In* in) : name_(in->nextString()) {
+    table.forEach([&](MoxAttr const& attribute) {
+      if (!attribute.argument) return;
+      void* const value = values_.emplace_back(*attribute.type).get();
+      attribute.type->read(value, in);
+      if (attribute.type->check) attribute.type->check(value);
+      others_.push_back(value);
+    });
+  }
+
+  Name const& name() const { return name_; }
+  std::span<void const* const> others() const { return others_; }
+
+  /// Whether the entity is of exactly that type and was made with the same ones.
+  bool equal(TypeTable const& type, Entity& entity) const {
+    if (&entity.fwkType()->table() != &type) return false;
+    bool equal = entity.name() == name_;
+    auto other = others_.begin();
+    type.forEach([&](MoxAttr const& attribute) {
+      if (attribute.argument) equal &= attribute.type->equals(attribute.field(&entity), *other++);
+    });
+    return equal;
+  }
+
+ private:
+  Name const name_;
+  std::deque<AnyValue> values_;
+  std::vector<void const*> others_;
+};
+
+}  // namespace Mox

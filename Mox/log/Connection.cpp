@@ -1,0 +1,34 @@
+#include "Mox/log/Connection.h"
+
+#include <sys/socket.h>
+
+#include <cerrno>
+
+namespace Mox::NboAttrLog {
+
+Connection::Connection(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Options options)
+    : log_(make<Demuxer>(published, replicas, options.flags, options.room,
+                         std::move(options.peerName))) {}
+
+std::span<unsigned char const> Connection::toSend() {
+  log_->handleFlowOut();
+  return log_->out()->bytes();
+}
+
+bool Connection::pump(int socket) {
+  Ptr<Demuxer> const held(log_);  // a reactor may end the connection
+  bool sends = true;
+  if (auto const bytes = toSend(); !bytes.empty()) {
+    ssize_t const sent = send(socket, bytes.data(), bytes.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+    if (sent > 0) sentIs(static_cast<std::size_t>(sent));
+    sends = sent >= 0 || errno == EAGAIN || errno == EINTR;
+  }
+  // A peer that has left may have said something before.
+  unsigned char buffer[64 * 1024];
+  ssize_t const size = recv(socket, buffer, sizeof buffer, MSG_DONTWAIT);
+  if (size < 0) return sends && (errno == EAGAIN || errno == EINTR);
+  if (size > 0) held->receivedIs({buffer, static_cast<std::size_t>(size)});
+  return size > 0 && !held->isClosed();
+}
+
+}  // namespace Mox::NboAttrLog

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "Mox/log/Demuxer.h"
+
+namespace Mox::NboAttrLog {
+
+/// One end of an attribute log between two processes.
+///
+/// It publishes the entities of one directory and keeps replicas of what the peer publishes in
+/// another. The caller moves the bytes, on its own thread: what `toSend` shows goes to the peer,
+/// what comes from there goes to `receivedIs`. When a connection ends, at whatever byte, the next
+/// one brings the replicas to the publisher's state again.
+///
+/// The directory of replicas is the connection's own: what the peer does not publish goes from it.
+/// One connection at a time keeps it. An entity that a collection holds is published with its
+/// owner, so it has no place in the published directory itself.
+class MOX_API Connection {
+ public:
+  struct Options {
+    /// Of StreamAdapter's flags: readOnly where this end must not change what the log carries,
+    /// readOnlyRemote where the peer must not.
+    std::uint32_t flags = 0;
+    /// How many bytes may wait to be sent. Beyond that, changes are remembered and sent later.
+    std::size_t room = Out::defaultRoom;
+    /// How errors name the peer.
+    String8 peerName = "peer";
+  };
+
+  Connection(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Options options);
+  Connection(Ptr<Dir> const& published, Ptr<Dir> const& replicas)
+      : Connection(published, replicas, Options()) {}
+  Connection(Connection const&) = delete;
+  Connection& operator=(Connection const&) = delete;
+  ~Connection() { log_->close(); }
+
+  /// The bytes that are ready now.
+  std::span<unsigned char const> toSend();
+  /// So many of them are on their way. What has waited for room comes before new changes.
+  void sentIs(std::size_t size) {
+    log_->out()->sentIs(size);
+    log_->handleFlowOut();
+  }
+  void receivedIs(std::span<unsigned char const> bytes) { log_->receivedIs(bytes); }
+  /// Whether a change is written now; otherwise it is remembered and written when there is room.
+  bool hasRoom() const { return log_->out()->hasSufficientBuffer(); }
+  /// The peer's bytes make no sense; nothing more comes of this connection.
+  bool isClosed() const { return log_->isClosed(); }
+
+  /// Sends and receives once on a stream socket, without waiting. Call it whenever the socket is
+  /// readable, or writable while `toSend` shows something; one call may leave bytes unread. False
+  /// once the connection has ended.
+  bool pump(int socket);
+
+  Counters const& counters() const { return log_->counters(); }
+  Demuxer& streamDemuxer() const { return *log_; }
+
+ private:
+  Ptr<Demuxer> const log_;
+};
+
+}  // namespace Mox::NboAttrLog

@@ -1,0 +1,161 @@
+#pragma once
+
+#include <vector>
+
+#include "Mox/base/Notifiee.h"
+#include "Mox/type/Type.h"
+
+namespace Mox {
+
+/// Reflection: a value or an entity behind an interface that needs no knowledge of its type.
+///
+/// A read answers a new wrapper of a copy, read-only when this wrapper is. Every check of a request
+/// comes before the change that it asks for.
+class MOX_API GenericIf : public PtrInterface::NotifieeConst {
+ public:
+  struct AttributeOp {
+    using OpId = std::uint32_t;
+    enum : OpId {
+      read = 0,
+      count = 1,     // of a collection's members
+      version = 2,   // a collection's change counter
+      contains = 3,  // whether a collection has a key
+      write = 128,
+      del = 129,
+      equal = 256,  // these are asked of attribute 0, the value itself
+      notEqual,
+      greater,
+      less,
+      greaterOrEqual,
+      lessOrEqual,
+      isDefault,
+    };
+    bool modifies() const { return op >= 128 && op <= 255; }
+
+    AttributeId id;
+    OpId op;
+  };
+
+  /// Constructor arguments in order; an element may be null.
+  struct MOX_API List : std::vector<Ptr<GenericIf>> {
+    using vector::vector;
+    static MoxType* _fwkType();
+  };
+  class List_;
+
+  bool isConst() const { return isConst_; }
+
+  virtual MoxType* type() const = 0;
+  /// The address of the value or entity, for a type object that it answers to; else a type error.
+  virtual void* voidPtrIs(Ptr<MoxType const> const& type) const = 0;
+  /// The number of the attribute with that name, inherited ones included.
+  virtual AttributeId attributeId(String8 const& name) const;
+  /// `index` is the key of a collection or the operand of a comparison, `value` what a write
+  /// stores.
+  virtual Ptr<GenericIf> attributeOp(AttributeOp const& request, Ptr<GenericIf const> const& index,
+                                     Ptr<GenericIf> const& value);
+  virtual String8 strRep() const;
+  virtual Ptr<GenericIf> clone() const = 0;
+
+  [[noreturn]] static void throwConstException(String8 const& text);
+  [[noreturn]] static void throwTypeException(String8 const& text);
+  [[noreturn]] static void throwBadIndexAttrException(String8 const& text);
+  [[noreturn]] static void throwUnknownAttrException(String8 const& text);
+  [[noreturn]] static void throwUnknownArgException(String8 const& text);
+  [[noreturn]] static void throwOpNotSupportedException(String8 const& text, AttributeOp::OpId op,
+                                                        bool isIterator);
+
+ protected:
+  explicit GenericIf(bool isConst) : isConst_(isConst) {}
+
+  /// Serves a request for an attribute that has a row, on the object that holds it.
+  Ptr<GenericIf> attributeRowOp(MoxAttr const& attribute, void* object, AttributeOp const& request,
+                                Ptr<GenericIf const> const& index,
+                                Ptr<GenericIf> const& value) const;
+
+ private:
+  bool const isConst_;
+};
+
+class MOX_API ConstException : public Exception {
+  using Exception::Exception;
+};
+class MOX_API TypeException : public Exception {
+  using Exception::Exception;
+};
+class MOX_API BadIndexAttrException : public Exception {
+  using Exception::Exception;
+};
+class MOX_API UnknownAttrException : public Exception {
+  using Exception::Exception;
+};
+class MOX_API UnknownArgException : public Exception {
+  using Exception::Exception;
+};
+class MOX_API OpNotSupportedException : public Exception {
+ public:
+  OpNotSupportedException(String8 text, GenericIf::AttributeOp::OpId op)
+      : Exception(std::move(text)), op_(op) {}
+  GenericIf::AttributeOp::OpId op() const { return op_; }
+
+ private:
+  GenericIf::AttributeOp::OpId op_;
+};
+
+/// Wraps a list of constructor arguments.
+class MOX_API GenericIf::List_ : public GenericIf {
+ public:
+  explicit List_(List list) : GenericIf(true), list_(std::move(list)) {}
+
+  MoxType* type() const override { return List::_fwkType(); }
+  void* voidPtrIs(Ptr<MoxType const> const& type) const override;
+  Ptr<GenericIf> clone() const override { return make<List_>(list_); }
+
+ private:
+  List list_;
+};
+
+/// Wraps a copy of a value. `ValueIf` adds what depends on the type.
+class MOX_API ValueWrapper : public GenericIf {
+ public:
+  MoxType* type() const override { return ops_.table().type(); }
+  void* voidPtrIs(Ptr<MoxType const> const& type) const override;
+  Ptr<GenericIf> attributeOp(AttributeOp const& request, Ptr<GenericIf const> const& index,
+                             Ptr<GenericIf> const& value) override;
+  String8 strRep() const override { return ops_.text(value_); }
+  void valIs() = delete;  // the wrapper of each type adds its own to those of its bases
+
+ protected:
+  /// `value` lies in the derived object.
+  ValueWrapper(ValueOps const& ops, void* value, bool isConst)
+      : GenericIf(isConst), ops_(ops), value_(value) {}
+
+  void* value() const { return value_; }
+
+ private:
+  ValueOps const& ops_;
+  void* const value_;
+};
+
+/// Wraps an enumerator. It has one attribute, `value`, number 1, which answers a copy of itself to
+/// whatever it is asked.
+class MOX_API EnumWrapper : public ValueWrapper {
+ public:
+  static constexpr AttributeId valueId = 1;
+
+  AttributeId attributeId(String8 const& name) const override;
+  Ptr<GenericIf> attributeOp(AttributeOp const& request, Ptr<GenericIf const> const& index,
+                             Ptr<GenericIf> const& value) override;
+
+ protected:
+  using ValueWrapper::ValueWrapper;
+};
+
+/// The constructor arguments in a wrapped list; a type error for any other wrapper or none.
+MOX_API GenericIf::List const& argumentsOf(Ptr<GenericIf const> const& list);
+
+/// Fills a value from a list of constructor arguments, as the type's table names them. An empty
+/// list leaves it as it is.
+MOX_API void valueFromList(ValueOps const& ops, void* value, Ptr<GenericIf const> const& list);
+
+}  // namespace Mox

@@ -1,0 +1,115 @@
+#include "Mox/type/Type.h"
+
+#include <map>
+
+#include "Mox/type/GenericIf.h"
+
+namespace Mox {
+
+std::string_view TypeTable::shortName() const {
+  std::string_view const whole = name;
+  std::size_t const scope = whole.rfind("::");
+  return scope == std::string_view::npos ? whole : whole.substr(scope + 2);
+}
+
+std::string_view TypeTable::scopeName() const {
+  std::string_view const whole = name;
+  std::size_t const scope = whole.find("::");
+  return scope == std::string_view::npos ? whole : whole.substr(scope + 2);
+}
+
+bool TypeTable::isA(TypeTable const& other) const {
+  for (TypeTable const* table = this; table; table = table->base) {
+    if (table == &other) return true;
+  }
+  return false;
+}
+
+namespace {
+
+// Numbers follow the order of declaration, so a row is found by its place. Only the framework's own
+// tables and some enumerations have gaps.
+MoxAttr const* findHere(std::span<MoxAttr const> attributes, AttributeId id) {
+  if (attributes.empty()) return nullptr;
+  auto const distance = [&](AttributeId to) {
+    return static_cast<std::uint32_t>(to) - static_cast<std::uint32_t>(attributes.front().id);
+  };
+  if (distance(attributes.back().id) == attributes.size() - 1) {
+    return distance(id) < attributes.size() ? &attributes[distance(id)] : nullptr;
+  }
+  for (MoxAttr const& attribute : attributes) {
+    if (attribute.id == id) return &attribute;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+MoxAttr const* TypeTable::find(AttributeId id, TypeTable const** level) const {
+  for (TypeTable const* table = this; table; table = table->base) {
+    if (MoxAttr const* const found = findHere(table->attributes, id)) {
+      if (level) *level = table;
+      return found;
+    }
+  }
+  return nullptr;
+}
+
+MoxAttr const* TypeTable::find(std::string_view wanted) const {
+  for (TypeTable const* table = this; table; table = table->base) {
+    for (MoxAttr const& attribute : table->attributes) {
+      if (attribute.name == wanted) return &attribute;
+    }
+  }
+  return nullptr;
+}
+
+constinit TypeTable const PtrInterface::moxTable = {
+    "Mox::PtrInterface", TypeTable::Kind::object, sizeof(PtrInterface), nullptr, {}, &_fwkType};
+MoxType* PtrInterface::_fwkType() { return typeObject<MoxType, PtrInterface>(moxTable); }
+
+constinit TypeTable const NrcPtrInterface::moxTable = {
+    "Mox::NrcPtrInterface", TypeTable::Kind::object, 0, nullptr, {}, &_fwkType};
+MoxType* NrcPtrInterface::_fwkType() { return typeObject<MoxType, NrcPtrInterface>(moxTable); }
+
+MoxType::MoxType(TypeTable const& table) : table_(table) {
+  if (MoxType* const parent = base()) parent->derivedTypes_.push_back(this);
+}
+
+MoxAttr const* MoxType::valAttr() const {
+  return table_.kind == TypeTable::Kind::value ? table_.find("value") : nullptr;
+}
+
+Ptr<GenericIf> MoxType::genericIf(void const*, bool) const {
+  GenericIf::throwTypeException(name());
+}
+
+Ptr<GenericIf> MoxType::genericIf(GenericIf const*, bool) const {
+  GenericIf::throwTypeException(name());
+}
+
+Ptr<GenericIf> MoxType::genericIf(String8 const&, bool) const {
+  GenericIf::throwTypeException(name());
+}
+
+namespace {
+
+// Made on first use and never destroyed: libraries register before and look up after any other
+// static object of this one lives.
+std::map<String8, MoxType*>& typeNodes() {
+  static auto* const nodes = new std::map<String8, MoxType*>;
+  return *nodes;
+}
+
+}  // namespace
+
+void MoxType::typeNodeIs(MoxType* type, Name const& qualifiedName) {
+  typeNodes()[qualifiedName] = type;
+}
+
+MoxType* MoxType::typeNode(Name const& qualifiedName) {
+  auto const found = typeNodes().find(qualifiedName);
+  return found == typeNodes().end() ? nullptr : found->second;
+}
+
+}  // namespace Mox

@@ -1,0 +1,195 @@
+#pragma once
+
+// The tables that describe types. Each model type has one constant table with a row for each
+// attribute; text, log, reflection and registration are driven by it.
+
+#include <cassert>
+#include <span>
+#include <vector>
+
+#include "Mox/base/Text.h"
+#include "Mox/wire/LogIn.h"
+#include "Mox/wire/LogOut.h"
+
+namespace Mox {
+
+class Dir;
+class Entity;
+class GenericIf;
+class MoxType;
+struct TypeTable;
+
+/// Equality as attributes need it, also of a type that offers none.
+template <class T>
+constexpr bool same(T const& a, T const& b) {
+  if constexpr (requires { a == b; }) {
+    return a == b;
+  } else {
+    return a.value() == b.value();
+  }
+}
+
+/// What the engine does with values of a type that it does not know. `valueOps<T>` makes them.
+struct ValueOps {
+  TypeTable const& (*table)();
+  std::uint8_t wireSize;  // of bool and the unsigned numbers; 0 for every other type
+  void (*construct)(void* storage);
+  void (*destroy)(void* value);
+  void (*assign)(void* value, void const* other);
+  bool (*equals)(void const* value, void const* other);
+  bool (*less)(void const* value, void const* other);  // null: the type has no order
+  std::uint32_t (*hash)(void const* value);  // of a key; null: the type keys no collection
+  bool (*isDefault)(void const* value);
+  void (*check)(void const* value);  // raises the type's range error; null: the type has no limit
+  String8 (*text)(void const* value);
+  void (*parse)(void* value, String8::IteratorConst& at, String8::IteratorConst const& end,
+                String8 const& name);
+  void (*write)(Ptr<NboAttrLog::Out> const& out, void const* value);
+  void (*read)(void* value, NboAttrLog::In* in);
+};
+
+/// The two words of flags under which an attribute is published.
+struct AttrFlags {
+  std::uint32_t word0;
+  std::uint32_t word1;
+  friend bool operator==(AttrFlags const&, AttrFlags const&) = default;
+};
+using MoxAttrIntrospectionFlags = std::uint32_t;
+
+/// One row of a type's table: an attribute, a named constant or an enumerator.
+struct MOX_API MoxAttr {
+  enum class Kind : std::uint8_t {
+    member,      // a stored value
+    view,        // stored bits under another name or type
+    ctorValue,   // the constructor's number, of a value that is stored in another shape
+    computed,    // worked out by a body written by hand
+    hash,        // the number by which collections hash the value
+    indexed,     // one of several values, chosen by a key
+    constant,    // a fixed value
+    enumerator,  // a named number: the attribute's own
+    // Of entities only:
+    local,       // a member that attribute logs and reflection's writes leave alone
+    values,      // a collection of values
+    references,  // a collection of entities that belong elsewhere
+    owned,       // a collection of entities that go with their owner
+  };
+
+  char const* name;
+  AttributeId id;
+  Kind kind;
+  bool argument;                                                  // of the constructor
+  ValueOps const* type;                                           // null for an enumerator
+  ValueOps const* keyType;                                        // of an indexed attribute
+  void* (*field)(void* object);                                   // null: nothing is stored
+  void (*get)(void const* object, void const* key, void* value);  // null: read the field
+  void (*set)(void* object, void const* key, void const* value);  // null: read only
+
+  bool isVirtual = false;  // derived types may override the setter
+
+  bool isCollection() const { return kind >= Kind::values; }
+  /// Whether attribute logs carry it as an attribute of its own.
+  bool isSent() const { return isCollection() || (kind == Kind::member && !argument); }
+  bool isReadOnly() const { return !set || kind == Kind::ctorValue; }
+  AttrFlags flags(TypeTable const& owner) const;
+  MoxAttrIntrospectionFlags introspectionFlags() const;
+};
+
+/// Everything the engine knows of a type.
+struct MOX_API TypeTable {
+  enum class Kind : std::uint8_t { value, enumeration, layout, object, entity };
+
+  char const* name;  // qualified: "Stp::BridgeId"
+  Kind kind;
+  unsigned size;
+  TypeTable const* base;
+  std::span<MoxAttr const> attributes;  // the type's own, in the order of their numbers
+  MoxType* (*type)();
+  /// Makes an entity from its name and the other arguments of its constructor.
+  Ptr<Entity> (*make)(Name const& name, void const* const* arguments) = nullptr;
+  bool isRoot = false;  // an entity that is made by name, not by a collection
+
+  std::string_view shortName() const;
+  /// The name within its library: "RstpBpduFlags::PortRole".
+  std::string_view scopeName() const;
+  bool isA(TypeTable const& other) const;
+
+  /// An attribute of the type or of one of its bases, or null. `level` gets the type that has it.
+  MoxAttr const* find(AttributeId id, TypeTable const** level = nullptr) const;
+  MoxAttr const* find(std::string_view name) const;
+
+  /// Calls `visit(attribute)` for the attributes of the bases, then for the type's own.
+  template <class Visit>
+  void forEach(Visit&& visit) const {
+    if (base) base->forEach(visit);
+    for (MoxAttr const& attribute : attributes) visit(attribute);
+  }
+};
+
+/// The type object of a type, the same one for the life of the process. It makes the wrappers
+/// through which values and entities are reflected.
+class MOX_API MoxType : public PtrInterface {
+ public:
+  explicit MoxType(TypeTable const& table);
+
+  TypeTable const& table() const { return table_; }
+  Name name() const { return table_.shortName(); }
+  MoxType* base() const { return table_.base ? table_.base->type() : nullptr; }
+  std::span<MoxType* const> derivedTypes() const { return derivedTypes_; }
+
+  /// The attribute of that name, inherited ones included, or null.
+  MoxAttr const* attr(String8 const& name) const { return table_.find(name.view()); }
+  /// The attribute that stands for the whole value, or null.
+  MoxAttr const* valAttr() const;
+
+  /// Wraps a copy of the value, or the type's default value.
+  virtual Ptr<GenericIf> genericIf(void const* value, bool isConst) const;
+  /// Wraps a new value made from a list of constructor arguments.
+  virtual Ptr<GenericIf> genericIf(GenericIf const* arguments, bool isConst) const;
+  /// Wraps the value that the text denotes.
+  virtual Ptr<GenericIf> genericIf(String8 const& text, bool isConst) const;
+
+  /// Wraps an entity, or nothing when it is null or of another type.
+  virtual Ptr<GenericIf> genericIf_(PtrInterface* object, bool isConst) const;
+  /// Wraps an entity as its own type does; null for none.
+  static Ptr<GenericIf> genericIf(Ptr<Entity> const& entity, bool isConst);
+
+  /// Makes an entity by name, of a type that is made so. It belongs to no directory yet.
+  Ptr<Entity> newEntity(Name const& name, Dir* = nullptr) const;
+  /// Makes an entity from the constructor arguments in a log.
+  Ptr<Entity> newEntity(NboAttrLog::In* in) const;
+
+  /// Makes a type known by its qualified name; finds it again, or null.
+  static void typeNodeIs(MoxType* type, Name const& qualifiedName);
+  static MoxType* typeNode(Name const& qualifiedName);
+
+ private:
+  TypeTable const& table_;
+  std::vector<MoxType*> derivedTypes_;
+};
+
+/// The body of every accessor `_fwkType`: the one type object, made on first use, never destroyed.
+/// Types that share a class of type objects name themselves as `Of`.
+template <class Type, class Of = Type>
+MoxType* typeObject(TypeTable const& table) {
+  static MoxType* const type = [&] {
+    MoxType* const made = new Type(table);
+    made->isNondestructingIs(true);
+    return made;
+  }();
+  assert(&type->table() == &table);
+  return type;
+}
+
+/// The text form of a record, and its parser: "Value('Stp::T', ** {'a': 1, 'b': 2})", or the bare
+/// number of a type with one member.
+MOX_API String8 recordText(TypeTable const& table, void const* record);
+MOX_API void parseRecord(TypeTable const& table, void* record, String8::IteratorConst& at,
+                         String8::IteratorConst const& end);
+
+/// The log form of a record: its members back to back. A member beyond its own type's limit raises
+/// that type's range error as soon as it has been read.
+MOX_API void writeRecord(TypeTable const& table, Ptr<NboAttrLog::Out> const& out,
+                         void const* record);
+MOX_API void readRecord(TypeTable const& table, NboAttrLog::In* in, void* record);
+
+}  // namespace Mox

@@ -1,0 +1,262 @@
+#pragma once
+
+// What every value type has around it: comparison, text, log form, wrapper and type object, each
+// written once for records, enumerations and built-in types alike.
+
+#include <array>
+#include <ostream>
+#include <tuple>
+
+#include "Mox/type/AnyValue.h"
+#include "Mox/type/GenericIf.h"
+
+namespace Mox {
+
+/// Describes a built-in type (bool, the unsigned numbers, double, String8, Name) as the model types
+/// describe themselves.
+template <class T>
+struct Builtin {
+  static TypeTable const moxTable;
+  static MoxType* _fwkType();
+};
+
+/// A type with a table of its own.
+template <class T>
+concept Described = requires {
+  T::moxTable;
+};
+
+/// An enumeration of a model file; its table is found through `moxTable` beside it.
+template <class T>
+concept Enumeration = std::is_enum_v<T> && requires(T value) {
+  moxTable(value);
+};
+
+template <class T>
+TypeTable const& tableOf() {
+  if constexpr (Enumeration<T>) {
+    return moxTable(T());
+  } else if constexpr (Described<T>) {
+    return T::moxTable;
+  } else {
+    return Builtin<T>::moxTable;
+  }
+}
+
+template <class T>
+constexpr bool within(T const& value, std::type_identity_t<T> low, std::type_identity_t<T> high) {
+  return !(value < low) && !(high < value);
+}
+
+/// A field of the bits `low` to `high` of a number; bit 0 is the lowest.
+template <unsigned low, unsigned high>
+struct Bits {
+  static constexpr unsigned mask = (2u << (high - low)) - 1;
+
+  template <class T>
+  static constexpr T get(unsigned word) {
+    return static_cast<T>(word >> low & mask);
+  }
+  /// The word with another value in the field; one too wide for it loses its high bits.
+  template <class T>
+  static constexpr unsigned set(unsigned word, T const& value) {
+    unsigned field = 0;
+    if constexpr (std::is_class_v<T>) {
+      field = value.value();
+    } else {
+      field = static_cast<unsigned>(value);
+    }
+    return (word & ~(mask << low)) | (field & mask) << low;
+  }
+};
+
+/// Text and log forms of the records that the model compiler writes. A library makes them its own
+/// with using-declarations, so that they are found beside its types.
+template <class T>
+concept Record = Described<T> && requires {
+  typename T::MoxRecord;
+};
+
+template <Record T>
+String8 valueToStrep(T const& value) {
+  return recordText(T::moxTable, &value);
+}
+template <Record T>
+std::ostream& operator<<(std::ostream& stream, T const& value) {
+  return stream << recordText(T::moxTable, &value);
+}
+template <Record T>
+Ptr<NboAttrLog::Out> const& operator<<(Ptr<NboAttrLog::Out> const& out, T const& value) {
+  writeRecord(T::moxTable, out, &value);
+  return out;
+}
+
+/// The name of an enumerator, or "Scope(7)" for a number without one.
+MOX_API String8 enumText(TypeTable const& table, std::int32_t number);
+/// The enumerator with that number; else a range error with the scope name.
+MOX_API std::int32_t enumFromNumber(TypeTable const& table, std::uint32_t number);
+/// The enumerator with exactly that name; else a range error with the short name.
+MOX_API std::int32_t enumFromName(TypeTable const& table, String8 const& name);
+
+template <Enumeration E>
+String8 stringValue(E value) {
+  return enumText(moxTable(value), static_cast<std::int32_t>(value));
+}
+template <Enumeration E>
+String8 valueToStrep(E const& value) {
+  return "'" + stringValue(value) + "'";
+}
+template <Enumeration E>
+std::ostream& operator<<(std::ostream& stream, E const& value) {
+  return stream << stringValue(value);
+}
+template <Enumeration E>
+E sequenceToValue(String8::IteratorConst& at, String8::IteratorConst const& end, E*) {
+  String8 const name = sequenceToValue(at, end, static_cast<String8*>(nullptr));
+  return static_cast<E>(enumFromName(moxTable(E()), name));
+}
+
+/// The operations of a type, for the rows and wrappers that hold its values.
+template <class T>
+inline constexpr ValueOps valueOps = {
+    .table = []() -> TypeTable const& { return tableOf<T>(); },
+    .wireSize = std::is_unsigned_v<T> ? sizeof(T) : 0,
+    .construct =
+        [](void* storage) {
+          static_assert(sizeof(T) <= AnyValue::room, "give AnyValue more room");
+          new (storage) T();
+        },
+    .destroy = [](void* value) { static_cast<T*>(value)->~T(); },
+    .assign = [](void* value,
+                 void const* other) { *static_cast<T*>(value) = *static_cast<T const*>(other); },
+    .equals =
+        [] {
+          bool (*equals)(void const*, void const*) = nullptr;
+          if constexpr (requires(T const& a) { a == a; }) {
+            equals = [](void const* a, void const* b) {
+              return *static_cast<T const*>(a) == *static_cast<T const*>(b);
+            };
+          }
+          return equals;
+        }(),
+    .less =
+        [] {
+          bool (*less)(void const*, void const*) = nullptr;
+          if constexpr (requires(T const& a) { a < a; }) {
+            less = [](void const* a, void const* b) {
+              return *static_cast<T const*>(a) < *static_cast<T const*>(b);
+            };
+          }
+          return less;
+        }(),
+    .hash =
+        [] {
+          std::uint32_t (*hash)(void const*) = nullptr;
+          if constexpr (requires(T const& a) { a.hash(); }) {
+            hash = [](void const* a) -> std::uint32_t { return static_cast<T const*>(a)->hash(); };
+          } else if constexpr (std::is_unsigned_v<T>) {
+            hash = [](void const* a) -> std::uint32_t { return *static_cast<T const*>(a); };
+          }
+          return hash;
+        }(),
+    .isDefault = [](void const* value) { return same(*static_cast<T const*>(value), T()); },
+    .check =
+        [] {
+          void (*check)(void const*) = nullptr;
+          if constexpr (requires(T const& value) { value.moxCheck(); }) {
+            check = [](void const* value) { static_cast<T const*>(value)->moxCheck(); };
+          }
+          return check;
+        }(),
+    .text = [](void const* value) { return valueToStrep(*static_cast<T const*>(value)); },
+    .parse =
+        [](void* value, String8::IteratorConst& at, String8::IteratorConst const& end,
+           String8 const& name) {
+          *static_cast<T*>(value) = deserializeAttr(at, end, static_cast<T*>(nullptr), name);
+        },
+    .write =
+        [](Ptr<NboAttrLog::Out> const& out, void const* value) {
+          if constexpr (std::is_enum_v<T>) {
+            out << static_cast<std::int32_t>(*static_cast<T const*>(value));
+          } else {
+            out << *static_cast<T const*>(value);
+          }
+        },
+    .read =
+        [](void* value, NboAttrLog::In* in) {
+          T& target = *static_cast<T*>(value);
+          if constexpr (std::is_enum_v<T>) {
+            target = static_cast<T>(in->nextU32());
+          } else if constexpr (std::is_same_v<T, bool>) {
+            target = in->nextbool();
+          } else if constexpr (std::is_same_v<T, std::uint8_t>) {
+            target = in->nextU8();
+          } else if constexpr (std::is_same_v<T, std::uint16_t>) {
+            target = in->nextU16();
+          } else if constexpr (std::is_same_v<T, std::uint32_t>) {
+            target = in->nextU32();
+          } else if constexpr (std::is_same_v<T, double>) {
+            target = in->nextSeconds();
+          } else if constexpr (std::is_base_of_v<String8, T>) {
+            target = in->nextString();
+          } else {
+            target = T(in, StreamBogon(0));
+          }
+        },
+};
+
+/// The wrapper of a value type. `Base` is the wrapper of its base type where that is a model type
+/// too; both then work on the one value of the derived type.
+template <class T, class Base = std::conditional_t<std::is_enum_v<T>, EnumWrapper, ValueWrapper>>
+class ValueIf : public Base {
+ public:
+  ValueIf(T const& value, bool isConst) : ValueIf(valueOps<T>, &held_, isConst) { held_ = value; }
+
+  static Ptr<GenericIf> GenericIf_Is(T const& value, bool isConst) {
+    return make<ValueIf>(value, isConst);
+  }
+  /// Wraps a new value made from a list of constructor arguments.
+  static Ptr<GenericIf> genericIfListConstructor(Ptr<GenericIf const> const& arguments) {
+    T value{};
+    valueFromList(valueOps<T>, &value, arguments);
+    return GenericIf_Is(value, false);
+  }
+
+  using Base::valIs;
+  /// Replaces the value, whatever the wrapper's read-only flag and the type's limit say.
+  virtual void valIs(T const& value) { *static_cast<T*>(this->value()) = value; }
+
+  Ptr<GenericIf> clone() const override {
+    return GenericIf_Is(*static_cast<T const*>(this->value()), this->isConst());
+  }
+
+ protected:
+  ValueIf(ValueOps const& ops, void* value, bool isConst) : Base(ops, value, isConst) {}
+
+ private:
+  T held_{};
+};
+
+/// The type object of a value type.
+template <class T, class Wrapper = ValueIf<T>>
+class ValueType : public MoxType {
+ public:
+  using MoxType::genericIf;
+  using MoxType::MoxType;
+
+  Ptr<GenericIf> genericIf(void const* value, bool isConst) const override {
+    return Wrapper::GenericIf_Is(value ? *static_cast<T const*>(value) : T(), isConst);
+  }
+  Ptr<GenericIf> genericIf(GenericIf const* arguments, bool isConst) const override {
+    if constexpr (std::is_enum_v<T>) {
+      return MoxType::genericIf(arguments, isConst);
+    } else {
+      return Wrapper::genericIfListConstructor(Ptr<GenericIf const>(arguments));
+    }
+  }
+  Ptr<GenericIf> genericIf(String8 const& text, bool isConst) const override {
+    return Wrapper::GenericIf_Is(strepToValue<T>(text), isConst);
+  }
+};
+
+}  // namespace Mox
