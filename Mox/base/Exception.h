@@ -33,11 +33,17 @@ class MOX_API AttrLogEntityException : public Exception {
   using Exception::Exception;
 };
 
+/// An entity has no id on the log that it was asked for, or none yet.
+class MOX_API EntityIdUnavailableException : public Exception {
+  using Exception::Exception;
+};
+
 /// An operation that the present state does not allow.
 class MOX_API InternalException : public Exception {
   using Exception::Exception;
 };
 
 [[noreturn]] MOX_API void throwRangeException(String8 const& text);
+[[noreturn]] MOX_API void throwInternalException(String8 const& text);
 
 }  // namespace Mox

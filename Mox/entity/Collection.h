@@ -154,8 +154,7 @@ class ReferenceCollection : public HashMap<AnyReferenceCollection, MapEntry<Key,
 
   /// Makes an entry and tells nobody. There are no references to nothing.
   Ptr<Entry> create(Key const& key, Ptr<T> const& target) {
-    if (!target) throwRangeException("null ValidPtr");
-    Ptr<Entry> const entry = make<Entry>(key, target);
+    Ptr<Entry> const entry = make<Entry>(key, ValidPtr<T>(target));
     this->add(*entry);
     return entry;
   }

@@ -42,10 +42,9 @@ Dir::~Dir() {
 }
 
 void Dir::entityIs(Ptr<Entity> const& given) {
-  if (!given) throwRangeException("null ValidPtr");
-  if (entity(given->name()) == given) return;
+  ValidPtr<Entity> const entity = given;  // reactors may drop the caller's
+  if (this->entity(entity->name()) == entity) return;
   Ptr<Entity> const held(this);
-  Ptr<Entity> const entity = given;  // reactors may drop the caller's
   entityDel(entity->name());
   entity_.put(*this, entity);
   moxChanged(entityId, &entity->name());

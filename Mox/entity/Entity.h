@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Mox/base/Notifiee.h"
+#include "Mox/base/ValidPtr.h"
 #include "Mox/entity/HashMap.h"
 
 namespace Mox {
