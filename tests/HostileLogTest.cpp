@@ -20,7 +20,7 @@ Bytes record(Mox::NboAttrLog::EntityId entity, Mox::AttributeId attribute, Bytes
              std::uint32_t word = 0) {
   Ptr<Out> const out = make<Out>();
   Mox::NboAttrLog::MsgHeader header{entity, attribute};
-  header.word = word;
+  header.role = Mox::NboAttrLog::Role{word};
   Out::Record record(*out, header);
   out->putBytes(payload.data(), payload.size());
   record.end();

@@ -61,8 +61,8 @@ Out::Record::Record(Out& out, MsgHeader const& header) : out_(out), start_(out.b
   out.put(static_cast<std::uint32_t>(header.attribute));
   out.put(header.typedValue);
   out.put(header.valueLength);
-  out.put(header.word);
-  out.put(header.byte);
+  out.put(static_cast<std::uint32_t>(header.role));
+  out.put(static_cast<std::uint8_t>(header.ending));
 }
 
 void Out::Record::sectionIs(Section section) {

@@ -1,6 +1,9 @@
 #pragma once
 
-#include "Mox/log/StreamAdapter.h"
+#include <memory>
+#include <vector>
+
+#include "Mox/entity/Collection.h"
 
 namespace Mox::NboAttrLog {
 
