@@ -16,6 +16,7 @@ class MOX_API VlanIdOrNone {
 
   static Mox::TypeTable const moxTable;
   static Mox::MoxType* _fwkType();
+  Mox::MoxType* fwkType() const { return _fwkType(); }
 
   constexpr VlanIdOrNone() = default;
   constexpr explicit VlanIdOrNone(std::uint16_t value) : value_(value) {}

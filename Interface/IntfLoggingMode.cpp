@@ -5,8 +5,8 @@
 namespace Interface {
 
 static constinit Mox::MoxAttr const rows[] = {
-    Mox::enumeratorRow("loggingOff", 0),
-    Mox::enumeratorRow("loggingUseGlobal", 2),
+    Mox::enumeratorRow<IntfLoggingMode>("loggingOff", 0),
+    Mox::enumeratorRow<IntfLoggingMode>("loggingUseGlobal", 2),
 };
 constinit Mox::TypeTable const IntfLoggingMode__table = {
     "Interface::IntfLoggingMode",

@@ -15,6 +15,7 @@ class MOX_API EthAddr {
 
   static Mox::TypeTable const moxTable;
   static Mox::MoxType* _fwkType();
+  Mox::MoxType* fwkType() const { return _fwkType(); }
 
   constexpr EthAddr() = default;
   constexpr explicit EthAddr(Bytes const& bytes) : bytes_(bytes) {}

@@ -18,6 +18,7 @@ class MOX_API NetU8 {
 
   static Mox::TypeTable const moxTable;
   static Mox::MoxType* _fwkType();
+  Mox::MoxType* fwkType() const { return _fwkType(); }
 
   constexpr NetU8() = default;
   constexpr explicit NetU8(std::uint8_t value) : value_(value) {}
@@ -44,6 +45,7 @@ class MOX_API NetU16 {
 
   static Mox::TypeTable const moxTable;
   static Mox::MoxType* _fwkType();
+  Mox::MoxType* fwkType() const { return _fwkType(); }
 
   constexpr NetU16() = default;
   constexpr explicit NetU16(std::uint16_t ctorValue) { valueIs(ctorValue); }
@@ -52,6 +54,9 @@ class MOX_API NetU16 {
   }
   NetU16(Mox::NboAttrLog::In* in, Mox::StreamBogon) { Mox::readRecord(moxTable, in, this); }
 
+  /// The first and the second byte.
+  constexpr std::uint8_t v0() const { return v0_; }
+  constexpr std::uint8_t v1() const { return v1_; }
   constexpr std::uint16_t ctorValue() const { return value(); }
   constexpr std::uint16_t value() const { return static_cast<std::uint16_t>(v0_ << 8 | v1_); }
   constexpr void valueIs(std::uint16_t value) {
@@ -75,6 +80,7 @@ class MOX_API NetU32 {
 
   static Mox::TypeTable const moxTable;
   static Mox::MoxType* _fwkType();
+  Mox::MoxType* fwkType() const { return _fwkType(); }
 
   constexpr NetU32() = default;
   constexpr explicit NetU32(std::uint32_t value) { valueIs(value); }

@@ -281,7 +281,7 @@ void EntityWriter::emit(Code& code) const {
  public:
   class NotifieeConst;
   class Notifiee;
-  using GenericIf_ = Mox::EntityIf<@class@>;
+  using GenericIf_ = Mox::EntityIf<@class@, @base@::GenericIf_>;
   using _Type = Mox::EntityType<@class@>;
 
 @inside@@constants@  static Mox::TypeTable const moxTable;
@@ -300,7 +300,7 @@ void EntityWriter::emit(Code& code) const {
 @behind@
 class @api@ @class@::NotifieeConst : public @base@::NotifieeConst {
  public:
-  @class@ const* notifier() const { return static_cast<@class@ const*>(moxNotifier()); }
+  @class@ const* notifier() const { return moxNotifierAs<@class@>(); }
 @handlers@
  protected:
   Mox::TypeTable const& moxWatchedType() const override { return @class@::moxTable; }
@@ -309,7 +309,7 @@ class @api@ @class@::NotifieeConst : public @base@::NotifieeConst {
 
 class @api@ @class@::Notifiee : public @class@::NotifieeConst {
  public:
-  @class@* notifier() const { return static_cast<@class@*>(moxNotifier()); }
+  @class@* notifier() const { return moxNotifierAs<@class@>(); }
 };
 )",
                       names);

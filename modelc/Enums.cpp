@@ -32,7 +32,8 @@ std::string table(File const& file, Enum const& enumeration, std::string const& 
                   std::string const& id) {
   std::string rows;
   for (Enumerator const& e : enumeration.enumerators) {
-    rows += "    Mox::enumeratorRow(\"" + e.name + "\", " + std::to_string(e.number) + "),\n";
+    rows += "    Mox::enumeratorRow<" + type + ">(\"" + e.name + "\", " + std::to_string(e.number) +
+            "),\n";
   }
   return fill(R"(
 static constinit Mox::MoxAttr const @id@__rows[] = {

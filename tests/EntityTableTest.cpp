@@ -62,7 +62,8 @@ class Listener : public Entity::NotifieeConst {
 /// An entity of some type with everyone who can see it.
 class Visit {
  public:
-  Visit(MoxType* type, test::Random& random) : random_(random), entity_(newEntity(type->table())) {}
+  Visit(MoxType const* type, test::Random& random)
+      : random_(random), entity_(newEntity(type->table())) {}
 
   void everyAttribute() {
     entity_->fwkType()->table().forEach([&](MoxAttr const& attribute) {
@@ -278,7 +279,7 @@ TEST(EntityTable, ConfigurationStartsFromItsDefaults) {
   Stp::InstanceId const instance(7);
   void const* const arguments[] = {&instance};
   for (auto const& [name, attributes] : declared) {
-    MoxType* const type = MoxType::typeNode(("Stp::" + name).c_str());
+    MoxType const* const type = MoxType::typeNode(("Stp::" + name).c_str());
     ASSERT_NE(type, nullptr) << name;
     Ptr<Entity> const entity = type->table().make("new", arguments);
     std::ostringstream found;

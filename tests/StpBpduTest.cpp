@@ -621,7 +621,8 @@ constexpr Published published[] = {
      "proposal Bool V portRole Stp::RstpBpduFlags::PortRole V learning Bool V forwarding Bool V "
      "agreement Bool V masterFlag Bool V"},
     {"RstpBpduFlags::PortRole", "", 4, 0,
-     "master - E alternateOrBackup - E root - E designated - E"},
+     "master Stp::RstpBpduFlags::PortRole E alternateOrBackup Stp::RstpBpduFlags::PortRole E "
+     "root Stp::RstpBpduFlags::PortRole E designated Stp::RstpBpduFlags::PortRole E"},
     {"RstpBpdu", "Stp::StpConfigBpdu", 36, 386,
      "rstpFlags Stp::RstpBpduFlags S version1Len U8 L rstpVersion1Len=0 U8 N"},
     {"PvstPvidTlv", "Mox::NrcPtrInterface", 6, 130,
@@ -656,8 +657,8 @@ constexpr Published published[] = {
 };
 
 struct Words {
-  Mox::AttrFlags flags;
-  Mox::MoxAttrIntrospectionFlags introspection;
+  Mox::MoxAttr::AttrFlags flags;
+  Mox::MoxAttr::MoxAttrIntrospectionFlags introspection;
 };
 std::map<char, Words> const kinds = {
     {'M', {{0x0022010f, 0x00000400}, 2}},  // member and constructor argument
@@ -675,7 +676,7 @@ TEST(StpBpdu, IsPublished) {
   using Entry = Mox::IntrospectionReactor::Entry;
   std::map<Mox::TypeTable const*, std::vector<Entry>> own;
   std::map<Mox::TypeTable const*, std::vector<AttributeId>> inherited;
-  for (Entry const& entry : Mox::IntrospectionReactor::global().entries()) {
+  for (Entry const& entry : Mox::IntrospectionReactor::global()->entries()) {
     if (entry.call == Entry::Call::attribute) own[entry.owner].push_back(entry);
     if (entry.call == Entry::Call::inheritedAttribute) {
       inherited[entry.owner].push_back(entry.attribute->id);
@@ -684,7 +685,7 @@ TEST(StpBpdu, IsPublished) {
   std::size_t total = 0;
   for (Published const& expected : published) {
     SCOPED_TRACE(expected.name);
-    Mox::MoxType* const type = Mox::MoxType::typeNode(Mox::format("Stp::%s", expected.name));
+    Mox::MoxType const* const type = Mox::MoxType::typeNode(Mox::format("Stp::%s", expected.name));
     ASSERT_NE(type, nullptr);
     Mox::TypeTable const& table = type->table();
     EXPECT_EQ(table.size, expected.size);
@@ -708,7 +709,7 @@ TEST(StpBpdu, IsPublished) {
                   name.substr(sign + 1));
       }
       EXPECT_EQ(entry.attribute->id, expected.firstId + static_cast<AttributeId>(place));
-      EXPECT_EQ(entry.attribute->type ? entry.attribute->type->table().name : "-", attributeType);
+      EXPECT_EQ(entry.attribute->type->table().name, attributeType);
       EXPECT_EQ(entry.flags, kinds.at(kind).flags);
       EXPECT_EQ(entry.attribute->introspectionFlags(), kinds.at(kind).introspection);
     }

@@ -35,7 +35,7 @@ Ptr<GenericIf> wrap(T const& value, bool isConst = false) {
   return Mox::tableOf<T>().type()->genericIf(&value, isConst);
 }
 
-Ptr<GenericIf> defaultOf(MoxType* type) {
+Ptr<GenericIf> defaultOf(MoxType const* type) {
   return type->genericIf(static_cast<void const*>(nullptr), false);
 }
 
@@ -67,8 +67,9 @@ struct Series {
 };
 
 constexpr Series registered[] = {
-    {"Stp::Version", "", 'E', 0, "none=-1 stp=0 rstp=2 mstp=3 backup=100 rapidPvstp=101"},
-    {"Stp::PortState", "", 'E', 0, "discarding=0 learning=1 forwarding=2"},
+    {"Stp::Version", "Stp::Version", 'E', 0,
+     "none=-1 stp=0 rstp=2 mstp=3 backup=100 rapidPvstp=101"},
+    {"Stp::PortState", "Stp::PortState", 'E', 0, "discarding=0 learning=1 forwarding=2"},
     {"Stp::BridgePriority", "U16", 'M', 2, "value"},
     {"Stp::BridgePriority", "U16", 'N', 3,
      "minBridgePriority=0 maxBridgePriority=61440 defaultBridgePriority=32768 "
@@ -113,7 +114,7 @@ constexpr Series registered[] = {
 };
 
 struct Words {
-  Mox::AttrFlags flags;
+  Mox::MoxAttr::AttrFlags flags;
   std::uint32_t introspection;
 };
 std::map<char, Words> const words = {
@@ -166,7 +167,7 @@ TEST(StpTypes, AreRegisteredOnceInOrderOfDeclaration) {
   using Entry = Mox::IntrospectionReactor::Entry;
   std::vector<std::string> published;
   int depth = 0;
-  for (Entry const& entry : Mox::IntrospectionReactor::global().entries()) {
+  for (Entry const& entry : Mox::IntrospectionReactor::global()->entries()) {
     if (published.empty() &&
         (entry.call != Entry::Call::nameSpace || entry.nameSpace != String8("Stp"))) {
       continue;
@@ -186,10 +187,10 @@ TEST(StpTypes, AreRegisteredOnceInOrderOfDeclaration) {
         break;
       default: {
         MoxAttr const& attribute = *entry.attribute;
-        published.push_back(
-            line(attribute.type ? attribute.type->table().name : "", attribute.name, attribute.id,
-                 attribute.keyType ? attribute.keyType->table().name : "", attribute.argument,
-                 {entry.flags, attribute.introspectionFlags()}));
+        published.push_back(line(attribute.type->table().name, attribute.name, attribute.id,
+                                 attribute.keyType ? attribute.keyType->table().name : "",
+                                 attribute.argument,
+                                 {entry.flags, attribute.introspectionFlags()}));
       }
     }
     if (depth == 0) break;
@@ -198,9 +199,9 @@ TEST(StpTypes, AreRegisteredOnceInOrderOfDeclaration) {
 }
 
 TEST(StpTypes, HaveOneTypeObjectEach) {
-  std::map<MoxType*, std::string> types;
+  std::map<MoxType const*, std::string> types;
   for (Series const& series : registered) {
-    MoxType* const type = MoxType::typeNode(series.owner);
+    MoxType const* const type = MoxType::typeNode(series.owner);
     ASSERT_NE(type, nullptr) << series.owner;
     std::string const& name = types.try_emplace(type, series.owner).first->second;
     EXPECT_EQ(name, series.owner);
@@ -474,7 +475,7 @@ TEST(StpTypes, ParseRecordsByName) {
        "Value('Stp::BridgeId', ** {'address': 00:00:00:00:00:0g})"},
   };
   for (auto const& [type, text, answer] : cases) {
-    MoxType* const object = MoxType::typeNode(String8("Stp::") + type);
+    MoxType const* const object = MoxType::typeNode(String8("Stp::") + type);
     EXPECT_EQ(outcome([&] { return object->genericIf(String8(text), false)->strRep(); }), answer);
   }
 }
@@ -512,7 +513,7 @@ TEST(StpTypes, AreMadeFromArgumentLists) {
   };
   for (auto const& [type, arguments, answer] : cases) {
     SCOPED_TRACE(type);
-    MoxType* const object = MoxType::typeNode(String8("Stp::") + type);
+    MoxType const* const object = MoxType::typeNode(String8("Stp::") + type);
     Ptr<GenericIf> const list = Mox::make<GenericIf::List_>(arguments);
     EXPECT_EQ(outcome([&] {
                 Ptr<GenericIf> const made = object->genericIf(list.get(), true);

@@ -1,8 +1,11 @@
 #pragma once
 
 #include "Mox/base/Ptr.h"
+#include "Mox/base/String8.h"
 
 namespace Mox {
+
+class ActivityConfig;
 
 /// Base of the objects that hear of changes: reactors, and the wrappers of reflection.
 class MOX_API PtrInterface::NotifieeConst : public PtrInterface {
@@ -20,17 +23,41 @@ class MOX_API PtrInterface::NotifieeConst : public PtrInterface {
     std::uint32_t bits_;
   };
 
-  bool hasNotificationActive() const { return active_; }
-  virtual void hasNotificationActiveIs(bool active) { active_ = active; }
+  /// Watches that object from now on, or nothing. A wrapper of a value watches nothing, ever.
+  virtual void notifierIs(Ptr<PtrInterface const> const&) {}
+  /// The name of what it watches; empty for nothing.
+  virtual String8 name() const { return {}; }
 
+  /// A reactor hears of changes while it is registered.
+  bool isRegisteredNotifiee() const { return registered_; }
+  virtual void isRegisteredNotifieeIs(bool registered) const { registered_ = registered; }
+
+  /// Switching off unregisters the object; switching on registers it if it was registered before.
+  bool hasNotificationActive() const { return active_; }
+  virtual void hasNotificationActiveIs(bool active);
   /// Marks the object for deletion; a marked one hears nothing.
   virtual void moxDoZombieReactors(bool marked) { moxMarkedForDeletionIs(marked); }
+
+  /// The object that it acts for: itself, unless it listens on behalf of another one.
+  virtual Ptr<NotifieeConst> moxReactor() const { return moxRawReactor(); }
+  virtual NotifieeConst* moxRawReactor() const { return const_cast<NotifieeConst*>(this); }
+  /// True of the attribute log's adapters and of nothing else.
+  virtual bool isStreamAdapter() const { return false; }
+
+  /// Reports the changes that it has held back. The library has no activities to configure.
+  virtual void handleNotification(ActivityConfig* = nullptr) {}
+  /// A handler has raised an exception, for the attribute with that number. What this raises in
+  /// turn reaches the caller of the setter; at the end of an entity there is none to catch it.
+  virtual void onNotificationException(AttributeId) {}
+  virtual void onZeroReferences() {}
 
  protected:
   NotifieeConst() = default;
 
  private:
-  bool active_ = true;
+  bool active_ : 1 = true;
+  mutable bool registered_ : 1 = false;
+  bool reRegister_ : 1 = false;  // when it is switched on again
 };
 
 }  // namespace Mox

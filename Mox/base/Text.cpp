@@ -37,14 +37,22 @@ String8 formatArgs(char const* pattern, std::initializer_list<FormatArg> args) {
   std::string out;
   auto arg = args.begin();
   for (char const* c = pattern; *c; ++c) {
-    if (*c != '%' || arg == args.end()) {
-      out += *c;
+    if (*c != '%' || c[1] == '%') {
+      out += *c == '%' ? *c++ : *c;
       continue;
     }
-    bool const zeros = *++c == '0';
+    char const* letter = c + 1;
+    bool const zeros = *letter == '0';
     std::size_t width = 0;
-    for (; *c >= '0' && *c <= '9'; ++c) width = width * 10 + static_cast<std::size_t>(*c - '0');
-    while (*c == 'l') ++c;
+    for (; *letter >= '0' && *letter <= '9'; ++letter) {
+      width = width * 10 + static_cast<std::size_t>(*letter - '0');
+    }
+    while (*letter == 'l') ++letter;
+    if (!*letter || arg == args.end()) {
+      out += '%';
+      continue;
+    }
+    c = letter;
     std::string piece;
     if (arg->isText_) {
       piece = arg->text_;

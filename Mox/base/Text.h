@@ -32,7 +32,8 @@ class FormatArg {
 
 MOX_API String8 formatArgs(char const* pattern, std::initializer_list<FormatArg> args);
 
-/// Fills %d, %lld, %u, %s and %02x in a pattern of the program's own.
+/// Fills %d, %lld, %u, %s and %02x in a pattern of the program's own; %% is a percent sign. What
+/// lacks its letter or its argument stays as it stands.
 template <class... Args>
 String8 format(char const* pattern, Args const&... args) {
   return formatArgs(pattern, {FormatArg(args)...});

@@ -68,7 +68,7 @@ Ptr<Entity> EntityCollection::is(Entity& owner, AttributeId id, Name const& name
     return member;
   }
   Ptr<Entity> const member = create(owner, id, memberTable(), name, arguments);
-  notify(owner, id, &member->name());
+  notify(owner, id, &member->moxName());
   return member;
 }
 

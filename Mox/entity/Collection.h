@@ -34,34 +34,6 @@ class MOX_API Collection : public HashMapGeneric {
   virtual void left(MapMember&) {}
 };
 
-/// Reads a collection by key and in order.
-template <class Base, class Member, class Key>
-class HashMap : public Base {
- public:
-  class IteratorConst : public MapIterator {
-   public:
-    IteratorConst() = default;
-    explicit IteratorConst(HashMap const& map) : MapIterator(map) {}
-    /// On the member with that key, or on the next one in order.
-    IteratorConst(HashMap const& map, Key const& key) : MapIterator(map, map.from(&key)) {}
-
-    Member* ptr() const { return static_cast<Member*>(this->member()); }
-    Member& operator*() const { return *ptr(); }
-    Member* operator->() const { return ptr(); }
-  };
-  using Iterator = IteratorConst;
-
-  /// The member with that key, or null.
-  Member* operator[](Key const& key) const { return static_cast<Member*>(this->find(&key)); }
-
-  ValueOps const& keyOps() const override {
-    static_assert((std::is_unsigned_v<Key> || requires(Key const& key) { key.hash(); }) &&
-                      requires(Key const& key) { key < key; },
-                  "a key needs a hash and an order");
-    return valueOps<Key>;
-  }
-};
-
 /// An entry of a collection of values or of references.
 template <class Key, class Value>
 class MapEntry : public MapMember {
@@ -81,6 +53,60 @@ class MapEntry : public MapMember {
   Value value_;
 };
 
+class AnyOwnedCollection;
+class AnyReferenceCollection;
+class AnyValueCollection;
+
+/// The kind of a collection shows in its members: the entities themselves, entries that point to
+/// entities, or entries that hold values.
+template <class Member, class Key, class Value>
+using CollectionFor =
+    std::conditional_t<std::is_same_v<Member, Value>, AnyOwnedCollection,
+                       std::conditional_t<std::is_same_v<Member, MapEntry<Key, Ptr<Value>>>,
+                                          AnyReferenceCollection, AnyValueCollection>>;
+
+/// Reads a collection by key and in order. `Value` is the type of its values or of its entities.
+template <class Member, class Key, class Value, class Base = CollectionFor<Member, Key, Value>>
+class HashMap : public Base {
+ public:
+  class IteratorConst : public MapIterator {
+   public:
+    IteratorConst() = default;
+    /// On the first member.
+    explicit IteratorConst(HashMap const& map) : MapIterator(map) {}
+    /// On the member with that key, or on the next one in order.
+    IteratorConst(HashMap const& map, Key const& key) : MapIterator(map, map.from(&key)) {}
+    /// The same; at the end without a map.
+    explicit IteratorConst(HashMap const* map)
+        : MapIterator(map ? MapIterator(*map) : MapIterator()) {}
+    IteratorConst(HashMap const* map, Key const& key)
+        : MapIterator(map ? MapIterator(*map, map->from(&key)) : MapIterator()) {}
+
+    Member* ptr() const { return static_cast<Member*>(this->member()); }
+    Member& operator*() const { return *ptr(); }
+    Member* operator->() const { return ptr(); }
+  };
+  /// What the owner's deleter takes.
+  class Iterator : public IteratorConst {
+   public:
+    using IteratorConst::IteratorConst;
+  };
+  class TIterator : public Iterator {
+   public:
+    using Iterator::Iterator;
+  };
+
+  /// The member with that key, or null.
+  Member* operator[](Key const& key) const { return static_cast<Member*>(this->find(&key)); }
+
+  ValueOps const& keyOps() const override {
+    static_assert((std::is_unsigned_v<Key> || requires(Key const& key) { key.hash(); }) &&
+                      requires(Key const& key) { key < key; },
+                  "a key needs a hash and an order");
+    return valueOps<Key>;
+  }
+};
+
 /// Values by key, as the engine sees them.
 class MOX_API AnyValueCollection : public Collection {
  public:
@@ -90,10 +116,10 @@ class MOX_API AnyValueCollection : public Collection {
 };
 
 template <class Key, class Value>
-class ValueCollection : public HashMap<AnyValueCollection, MapEntry<Key, Value>, Key> {
+class ValueCollection : public HashMap<MapEntry<Key, Value>, Key, Value> {
  public:
   using Entry = MapEntry<Key, Value>;
-  using Iterator = typename HashMap<AnyValueCollection, Entry, Key>::Iterator;
+  using Iterator = typename HashMap<Entry, Key, Value>::Iterator;
 
   /// Makes an entry and tells nobody.
   Ptr<Entry> create(Key const& key, Value const& value) {
@@ -147,10 +173,10 @@ class MOX_API AnyReferenceCollection : public Collection {
 };
 
 template <class Key, class T>
-class ReferenceCollection : public HashMap<AnyReferenceCollection, MapEntry<Key, Ptr<T>>, Key> {
+class ReferenceCollection : public HashMap<MapEntry<Key, Ptr<T>>, Key, T> {
  public:
   using Entry = MapEntry<Key, Ptr<T>>;
-  using Iterator = typename HashMap<AnyReferenceCollection, Entry, Key>::Iterator;
+  using Iterator = typename HashMap<Entry, Key, T>::Iterator;
 
   /// Makes an entry and tells nobody. There are no references to nothing.
   Ptr<Entry> create(Key const& key, Ptr<T> const& target) {
@@ -228,7 +254,7 @@ class MOX_API AnyOwnedCollection : public EntityCollection {
   Ptr<Entity> create(Entity& owner, AttributeId id, TypeTable const& type, Name const& name,
                      std::span<void const* const> arguments) override;
   void const* keyOf(MapMember const& member) const override {
-    return &static_cast<Entity const&>(member).name();
+    return &static_cast<Entity const&>(member).moxName();
   }
 
  protected:
@@ -236,9 +262,9 @@ class MOX_API AnyOwnedCollection : public EntityCollection {
 };
 
 template <class T>
-class OwnedCollection : public HashMap<AnyOwnedCollection, T, Name> {
+class OwnedCollection : public HashMap<T, Name, T> {
  public:
-  using Iterator = typename HashMap<AnyOwnedCollection, T, Name>::Iterator;
+  using Iterator = typename HashMap<T, Name, T>::Iterator;
 
   template <class... Args>
   Ptr<T> create(Entity& owner, AttributeId id, Name const& name, Args const&... args) {
@@ -254,7 +280,7 @@ class OwnedCollection : public HashMap<AnyOwnedCollection, T, Name> {
     return static_cast<T*>(this->remove(owner, id, &name).get());
   }
   Ptr<T> del(Entity& owner, AttributeId id, Iterator const& at) {
-    return at ? del(owner, id, at->name()) : nullptr;
+    return at ? del(owner, id, at->moxName()) : nullptr;
   }
 
   /// The member with that name, or null.

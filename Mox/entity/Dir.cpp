@@ -1,6 +1,5 @@
 #include "Mox/entity/Dir.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "Mox/entity/EntityIf.h"
@@ -20,6 +19,29 @@ std::mutex& listLock() {
 std::vector<Dir*>& directories() {
   static auto* const all = new std::vector<Dir*>;
   return *all;
+}
+
+std::vector<Ptr<Dir>> directoriesNamed(Name const& name) {
+  std::vector<Ptr<Dir>> named;
+  std::lock_guard const lock(listLock());
+  for (Dir* const dir : directories()) {
+    if (dir->moxName() == name) named.emplace_back(dir);
+  }
+  return named;
+}
+
+// The entity at the end of a way whose first step names `at`; null when it leads nowhere.
+Ptr<Entity> follow(Ptr<Entity> at, std::span<Name const> path) {
+  for (std::size_t i = 1; at && i < path.size(); ++i) {
+    if (Ptr<Dir> const dir(at); dir) {
+      at = dir->entity(path[i]);
+      continue;
+    }
+    MoxAttr const* const attribute = at->fwkType()->attr(path[i]);
+    if (!attribute || attribute->kind != MoxAttr::Kind::owned || ++i == path.size()) return nullptr;
+    at = static_cast<EntityCollection&>(Collection::of(*at, *attribute)).entity(path[i]);
+  }
+  return at;
 }
 
 }  // namespace
@@ -43,11 +65,12 @@ Dir::~Dir() {
 
 void Dir::entityIs(Ptr<Entity> const& given) {
   ValidPtr<Entity> const entity = given;  // reactors may drop the caller's
-  if (this->entity(entity->name()) == entity) return;
+  Name const name = entity->name();
+  if (this->entity(name) == entity) return;
   Ptr<Entity> const held(this);
-  entityDel(entity->name());
+  entityDel(name);
   entity_.put(*this, entity);
-  moxChanged(entityId, &entity->name());
+  moxChanged(entityId, &name);
 }
 
 Ptr<Entity> Dir::entityDel(Name const& name) {
@@ -98,7 +121,7 @@ String8 valueToStrepOfRawPtr(Entity const* entity) {
     Ptr<Entity const> const parent(at->parent());
     String8 step = valueToStrep(at->name());
     if (parent && !Ptr<Dir const>(parent)) {
-      step = valueToStrep(parent->attributeString(at->parentAttrId())) + ", " + step;
+      step = valueToStrep(parent->fwkType()->table().nameOf(at->parentAttrId())) + ", " + step;
     }
     path = path.empty() ? step : step + ", " + path;
   }
@@ -115,23 +138,13 @@ Ptr<Entity> sequenceToValueOfPtr(String8::IteratorConst& at, String8::IteratorCo
   needString(at, end, ")");
   if (path.empty()) return nullptr;
 
+  // Directories may share a name, so the rest of the way decides.
   Ptr<Entity> found;
-  {
-    std::lock_guard const lock(listLock());
-    auto const dir = std::find_if(directories().begin(), directories().end(),
-                                  [&](Dir const* one) { return one->name() == path.front(); });
-    if (dir != directories().end()) found = *dir;
-  }
-  for (std::size_t i = 1; found && i < path.size(); ++i) {
-    if (Ptr<Dir> const inner(found); inner) {
-      found = inner->entity(path[i]);
-      continue;
-    }
-    MoxAttr const* const attribute = found->fwkType()->attr(path[i]);
-    bool const leads = attribute && attribute->kind == MoxAttr::Kind::owned && ++i < path.size();
-    found = leads
-                ? static_cast<EntityCollection&>(Collection::of(*found, *attribute)).entity(path[i])
-                : nullptr;
+  for (Ptr<Dir> const& dir : directoriesNamed(path.front())) {
+    Ptr<Entity> const entity = follow(dir, path);
+    if (!entity) continue;
+    if (found && found != entity) throwRangeException("more than one entity fits: " + at.text());
+    found = entity;
   }
   if (!found) throwRangeException("no such entity: " + at.text());
   return found;

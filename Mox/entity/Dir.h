@@ -10,6 +10,7 @@ class MOX_API Dir : public Entity {
  public:
   class NotifieeConst;
   class Notifiee;
+  using GenericIf_ = EntityIf<Dir>;
 
   static constexpr AttributeId entityId = 258;
 
@@ -26,7 +27,8 @@ class MOX_API Dir : public Entity {
   Ptr<Entity> entityDel(Name const& name);
   void entityDelAll() { entity_.delAll(*this, entityId); }
 
-  class MOX_API Entities : public HashMap<EntityCollection, MapEntry<Name, Ptr<Entity>>, Name> {
+  class MOX_API Entities
+      : public HashMap<MapEntry<Name, Ptr<Entity>>, Name, Entity, EntityCollection> {
    public:
     void const* keyOf(MapMember const& member) const override;
     TypeTable const& memberTable() const override { return Entity::moxTable; }
@@ -48,7 +50,7 @@ class MOX_API Dir : public Entity {
 
 class MOX_API Dir::NotifieeConst : public Entity::NotifieeConst {
  public:
-  Dir const* notifier() const { return static_cast<Dir const*>(moxNotifier()); }
+  Dir const* notifier() const { return moxNotifierAs<Dir>(); }
 
   virtual void onEntity(Name) {}
 
@@ -59,7 +61,7 @@ class MOX_API Dir::NotifieeConst : public Entity::NotifieeConst {
 
 class MOX_API Dir::Notifiee : public Dir::NotifieeConst {
  public:
-  Dir* notifier() const { return static_cast<Dir*>(moxNotifier()); }
+  Dir* notifier() const { return moxNotifierAs<Dir>(); }
 };
 
 }  // namespace Mox

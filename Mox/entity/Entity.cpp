@@ -66,10 +66,7 @@ void Entity::parentIs(Ptr<Entity> const& parent) {
   moxChanged(parentId);
 }
 
-String8 Entity::attributeString(AttributeId id) const {
-  MoxAttr const* const attribute = fwkType()->table().find(id);
-  return attribute ? attribute->name : "unknown";
-}
+String8 Entity::attributeString(AttributeId id) const { return fwkType()->table().nameOf(id); }
 
 void Entity::isNondestructingIs(bool nondestructing) {
   if (nondestructing == isNondestructing()) return;
@@ -141,7 +138,7 @@ void Entity::deliver(AttributeId id, void const* key) {
   Ptr<Entity> const held(this);
   Snapshot snapshot(reactors_);
   for (NotifieeConst* reactor = firstReactor_; reactor; reactor = reactor->next_) {
-    if (reactor->registered_) snapshot.add(reactor);
+    if (id < reactor->hearsBelow_) snapshot.add(reactor);
   }
   while (Ptr<NotifieeConst> const reactor = snapshot.next()) {
     if (reactor->notifier_ != this) continue;  // it watches another one by now
@@ -163,46 +160,40 @@ Entity::NotifieeConst::~NotifieeConst() {
 
 void Entity::NotifieeConst::notifierIs(Ptr<PtrInterface const> const& notifier) {
   Ptr<Entity const> const given(notifier);
-  Entity* const entity = given && given->fwkType()->table().isA(moxWatchedType())
-                             ? const_cast<Entity*>(given.get())
-                             : nullptr;
+  TypeTable const& watched = moxWatchedType();
+  TypeTable const* topmost = &watched;
+  while (topmost != &Entity::moxTable && topmost->base != &Entity::moxTable)
+    topmost = topmost->base;
+  TypeTable const* const type = given ? &given->fwkType()->table() : nullptr;
+  Entity* const entity = type && type->isA(*topmost) ? const_cast<Entity*>(given.get()) : nullptr;
   if (entity == notifier_) return;
   unlink();
   Entity* const old = std::exchange(notifier_, entity);
+  isRelative_ = entity && !type->isA(watched);
   if (entity && !weak_) entity->referenceNew();
   link();
   if (old && !weak_) old->referenceDel();
 }
 
-void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) {
-  if (registered == registered_) return;
-  unlink();
-  registered_ = registered;
-  link();
+void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) const {
+  if (registered == isRegisteredNotifiee()) return;
+  auto* const self = const_cast<NotifieeConst*>(this);
+  self->unlink();
+  PtrInterface::NotifieeConst::isRegisteredNotifieeIs(registered);
+  self->link();
 }
 
 void Entity::NotifieeConst::isWeakReferenceIs(bool weak) {
   if (weak == weak_) return;
   Ptr<Entity> const held(notifier_);
-  if (!registered_) unlink();  // a registered one keeps its place
+  if (!isRegisteredNotifiee()) unlink();  // a registered one keeps its place
   weak_ = weak;
-  if (!registered_) link();
+  if (!isRegisteredNotifiee()) link();
   if (!notifier_) return;
   if (weak) {
     notifier_->referenceDel();
   } else {
     notifier_->referenceNew();
-  }
-}
-
-void Entity::NotifieeConst::hasNotificationActiveIs(bool active) {
-  if (active == hasNotificationActive()) return;
-  PtrInterface::NotifieeConst::hasNotificationActiveIs(active);
-  if (active) {
-    if (reRegister_) isRegisteredNotifieeIs(true);
-  } else {
-    reRegister_ = registered_;
-    isRegisteredNotifieeIs(false);
   }
 }
 
@@ -225,30 +216,44 @@ void Entity::NotifieeConst::changed(AttributeId id, void const*) {
   }
 }
 
+// Numbers grow from level to level, and siblings use the same ones for different attributes. So the
+// reactor hears nothing from the entity's first level on that its own type lacks.
+std::uint16_t Entity::NotifieeConst::firstUnheard() const {
+  if (!isRegisteredNotifiee()) return 0;
+  std::uint16_t first = UINT16_MAX;
+  if (!isRelative_) return first;
+  for (TypeTable const* level = &notifier_->fwkType()->table(); !moxWatchedType().isA(*level);
+       level = level->base) {
+    if (!level->attributes.empty()) first = static_cast<std::uint16_t>(level->attributes[0].id);
+  }
+  return first;
+}
+
 // A reactor is in its entity's list while it is registered. A weak one always is, so that the
-// entity can tell it that it is gone.
+// entity can tell it that it is gone. The list holds the stream adapters, then the reactors that
+// act for one, then the rest.
 void Entity::NotifieeConst::link() {
-  if (!notifier_ || !(registered_ || weak_)) return;
+  if (!notifier_ || !(isRegisteredNotifiee() || weak_)) return;
   Entity& entity = *notifier_;
   if (isStreamAdapter()) {
     next_ = entity.firstReactor_;
-    (next_ ? next_->previous_ : entity.lastReactor_) = this;
-    entity.firstReactor_ = this;
-  } else {
-    previous_ = entity.lastReactor_;
-    (previous_ ? previous_->next_ : entity.firstReactor_) = this;
-    entity.lastReactor_ = this;
+  } else if (auto const principal = moxReactor(); principal && principal->isStreamAdapter()) {
+    next_ = entity.firstReactor_;
+    while (next_ && next_->isStreamAdapter()) next_ = next_->next_;
   }
-  if (registered_) ++entity.reactors_;
+  previous_ = std::exchange(next_ ? next_->previous_ : entity.lastReactor_, this);
+  (previous_ ? previous_->next_ : entity.firstReactor_) = this;
+  hearsBelow_ = firstUnheard();
+  if (isRegisteredNotifiee()) ++entity.reactors_;
 }
 
 void Entity::NotifieeConst::unlink() {
-  if (!notifier_ || !(registered_ || weak_)) return;
+  if (!notifier_ || !(isRegisteredNotifiee() || weak_)) return;
   Entity& entity = *notifier_;
   (previous_ ? previous_->next_ : entity.firstReactor_) = next_;
   (next_ ? next_->previous_ : entity.lastReactor_) = previous_;
   previous_ = next_ = nullptr;
-  if (registered_) --entity.reactors_;
+  if (isRegisteredNotifiee()) --entity.reactors_;
 }
 
 }  // namespace Mox

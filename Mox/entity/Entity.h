@@ -6,6 +6,10 @@
 
 namespace Mox {
 
+class GenericIfEntity;
+template <class T, class Base = GenericIfEntity>
+class EntityIf;
+
 namespace NboAttrLog {
 class Out;
 class StreamAdapter;
@@ -19,6 +23,7 @@ class StreamAdapter;
 class MOX_API Entity : public MapMember {
  public:
   class NotifieeConst;
+  using GenericIf_ = GenericIfEntity;
   /// Writes the changes of an entity to one attribute log and applies what that log brings.
   using MoxNboAttrLogSa = NboAttrLog::StreamAdapter;
 
@@ -34,7 +39,9 @@ class MOX_API Entity : public MapMember {
   explicit Entity(Name name) : name_(std::move(name)) {}
   ~Entity() override;
 
-  Name const& name() const { return name_; }
+  virtual Name name() const { return name_; }
+  /// The name that it was made with: its key in the collection that made it.
+  Name const& moxName() const { return name_; }
   /// The names from the root of its tree down to it, joined by "/".
   String8 fullName() const;
 
@@ -46,7 +53,7 @@ class MOX_API Entity : public MapMember {
   void parentAttrIdIs(AttributeId id) { parentAttrId_ = id; }
 
   /// The name of an attribute; "unknown" for a number without one.
-  String8 attributeString(AttributeId id) const;
+  virtual String8 attributeString(AttributeId id) const;
 
   void isNondestructingIs(bool nondestructing) override;
   void zeroReferencesIs(bool zero) override;
@@ -92,6 +99,9 @@ class MOX_API Entity : public MapMember {
 
 /// A reactor: an object that an entity tells of its changes. Each entity type has a `NotifieeConst`
 /// and a `Notifiee` of its own, with a handler for each attribute.
+///
+/// It watches any entity of its type's topmost base below `Entity`, and hears of the attributes of
+/// the class levels that both have. The `notifier()` of a level that the entity lacks is null.
 class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
  public:
   ~NotifieeConst() override;
@@ -99,32 +109,25 @@ class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
   /// The entity it watches, or null. It is held by a counted reference unless the reactor is weak;
   /// a weak one reads null once the entity is gone.
   Entity const* notifier() const { return notifier_; }
-  /// Watches that entity, or nothing for null or an entity of another type.
-  void notifierIs(Ptr<PtrInterface const> const& notifier);
+  /// Watches that entity, or nothing for null or for one that it cannot watch.
+  void notifierIs(Ptr<PtrInterface const> const& notifier) override;
+  String8 name() const override { return notifier_ ? notifier_->name() : Name(); }
 
-  bool isRegisteredNotifiee() const { return registered_; }
-  void isRegisteredNotifieeIs(bool registered);
+  void isRegisteredNotifieeIs(bool registered) const override;
   bool isWeakReference() const { return weak_; }
   void isWeakReferenceIs(bool weak);
-  /// Switching off unregisters the reactor; switching on registers it if it was registered before.
-  void hasNotificationActiveIs(bool active) override;
   void moxDoZombieReactors(bool marked) override;
 
-  Name name() const { return notifier_ ? notifier_->name() : Name(); }
-
-  /// A handler has raised an exception, for the attribute with that number. What this raises in
-  /// turn reaches the caller of the setter; at the end of an entity there is none to catch it.
-  virtual void onNotificationException(AttributeId) {}
-  virtual void onZeroReferences() {}
   virtual void onParent() {}
   virtual void onIsNondestructing() {}
+  /// Called only by types that have an attribute `version`.
+  virtual void onVersion() {}
 
  protected:
   NotifieeConst() = default;
 
-  /// The type of entity that the reactor can watch.
+  /// The type of entity whose handlers the reactor has.
   virtual TypeTable const& moxWatchedType() const { return Entity::moxTable; }
-  virtual bool isStreamAdapter() const { return false; }
   /// One change of the watched entity. Each reactor class turns its own attributes into calls of
   /// their handlers and leaves the rest to its base.
   virtual void changed(AttributeId id, void const* key);
@@ -132,19 +135,26 @@ class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
   virtual void notifierGone() {}
 
   Entity* moxNotifier() const { return notifier_; }
+  /// The entity if it is a `T`, which is the watched type or one of its bases; else null.
+  template <class T>
+  T* moxNotifierAs() const {
+    bool const fits = !isRelative_ || (notifier_ && notifier_->fwkType()->table().isA(T::moxTable));
+    return fits ? static_cast<T*>(notifier_) : nullptr;
+  }
 
  private:
   friend class Entity;
 
+  std::uint16_t firstUnheard() const;
   void link();
   void unlink();
 
   Entity* notifier_ = nullptr;
   NotifieeConst* previous_ = nullptr;
   NotifieeConst* next_ = nullptr;
-  bool registered_ = false;
+  std::uint16_t hearsBelow_ = 0;  // the attribute numbers that reach it while it is in the list
   bool weak_ = false;
-  bool reRegister_ = false;  // when it is switched on again
+  bool isRelative_ = false;  // the entity is not of the watched type, but shares a base with it
 };
 
 /// Makes a reactor that watches the entity from now on. It hears as long as the caller keeps it.
@@ -161,7 +171,7 @@ Ptr<Reactor> watch(Ptr<Entity> const& entity, Args&&... args) {
 // none.
 
 MOX_API String8 valueToStrepOfRawPtr(Entity const* entity);
-/// Raises a range error when the text leads nowhere.
+/// Raises a range error when the text leads nowhere, or to more than one entity.
 MOX_API Ptr<Entity> sequenceToValueOfPtr(String8::IteratorConst& at,
                                          String8::IteratorConst const& end);
 [[noreturn]] MOX_API void cannotConvert(String8::IteratorConst const& at, TypeTable const& type);

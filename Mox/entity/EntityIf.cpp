@@ -14,11 +14,16 @@ class GenericIfEntity::Adapter : public Entity::NotifieeConst {
   explicit Adapter(GenericIfEntity* wrapper) : wrapper_(wrapper) {
     isWeakReferenceIs(true);
     isRegisteredNotifieeIs(true);
-    notifierIs(Ptr<PtrInterface const>(wrapper->obj()));
+    notifierIs(wrapper->entity_);
   }
   void wrapperDel() {
     wrapper_ = nullptr;
     notifierIs(nullptr);
+  }
+
+  PtrInterface::NotifieeConst* moxRawReactor() const override { return wrapper_; }
+  void onNotificationException(AttributeId id) override {
+    if (wrapper_) Ptr<GenericIfEntity>(wrapper_)->onNotificationException(id);
   }
 
  protected:
@@ -52,14 +57,16 @@ void GenericIfEntity::notifierIs(Ptr<PtrInterface const> const& notifier) {
 void* GenericIfEntity::voidPtrIs(Ptr<MoxType const> const& type) const {
   bool const accepted = type && (type_->table().isA(type->table()));
   if (!accepted) throwTypeException(type_->name());
-  return entity_.get();
+  return const_cast<Entity*>(obj());
 }
 
-Ptr<GenericIf> GenericIfEntity::clone() const {
-  return type_->genericIf_(entity_.get(), isConst());
-}
+Ptr<GenericIf> GenericIfEntity::clone() { return type_->genericIf_(obj(), isConst()); }
 
-String8 GenericIfEntity::strRep() const { return valueToStrepOfRawPtr(entity_.get()); }
+String8 GenericIfEntity::strRep() const { return valueToStrepOfRawPtr(obj()); }
+
+String8 GenericIfEntity::attributeString(AttributeId id) const {
+  return obj() ? obj()->attributeString(id) : GenericIf::attributeString(id);
+}
 
 void GenericIfEntity::hasNotificationActiveIs(bool active) {
   GenericIf::hasNotificationActiveIs(active);
@@ -72,8 +79,9 @@ void GenericIfEntity::moxDoZombieReactors(bool marked) {
 }
 
 Entity& GenericIfEntity::entity() const {
-  if (!entity_) throwTypeException(type_->name());
-  return *entity_;
+  Entity const* const entity = obj();
+  if (!entity) throwTypeException(type_->name());
+  return const_cast<Entity&>(*entity);
 }
 
 Ptr<GenericIf> GenericIfEntity::attributeOp(AttributeOp const& request,
@@ -210,12 +218,8 @@ Ptr<GenericIf> GenericIfEntity::newMember(MoxAttr const& attribute,
                             isConst());
 }
 
-Ptr<GenericIf> MoxType::genericIf_(PtrInterface*, bool) const {
-  GenericIf::throwTypeException(name());
-}
-
 Ptr<GenericIf> MoxType::genericIf(Ptr<Entity> const& entity, bool isConst) {
-  return entity ? entity->fwkType()->genericIf_(entity.get(), isConst) : nullptr;
+  return genericIf(entity.get(), isConst);
 }
 
 Ptr<Entity> MoxType::newEntity(Name const& name, Dir*) const {
@@ -223,9 +227,10 @@ Ptr<Entity> MoxType::newEntity(Name const& name, Dir*) const {
   return table_.make(name, nullptr);
 }
 
-Ptr<Entity> MoxType::newEntity(NboAttrLog::In* in) const {
+Ptr<Entity> MoxType::newEntity(Ptr<NboAttrLog::In> const& in, NotifieeConst::Mox_BitSet, unsigned,
+                               PtrInterface*) const {
   if (!table_.make) GenericIf::throwTypeException(name());
-  ReceivedArguments const arguments(table_, in);
+  ReceivedArguments const arguments(table_, ValidPtr<NboAttrLog::In>(in).get());
   return table_.make(arguments.name(), arguments.others().data());
 }
 
@@ -248,12 +253,13 @@ bool GenericIfEntity::moxOnAttribute(AttributeId id, std::uint8_t* count) {
 }
 
 void GenericIfEntity::changed(AttributeId id, void const* key) {
+  if (id == Entity::zeroReferences) return onZeroReferences();
   MoxAttr const* const attribute = type_->table().find(id);
   if (!attribute) return;
   if (!attribute->isCollection()) {
     bool const later = moxOnAttribute(id, nullptr);
     // The mark that keeps an object alive is the framework's own business.
-    if (!later && id != Entity::isNondestructingId) onAttribute(id, nullptr);
+    if (!later && id != Entity::isNondestructingId) onAttribute(id);
     return;
   }
   MoxType* const keyType = Collection::of(entity(), *attribute).keyOps().table().type();
@@ -268,7 +274,7 @@ void GenericIfEntity::changed(AttributeId id, void const* key) {
   }
 }
 
-void GenericIfEntity::handleNotification() {
+void GenericIfEntity::handleNotification(ActivityConfig*) {
   Ptr<GenericIfEntity> const self(this);  // the client may drop its own
   AttributeId const pending = std::exchange(pending_, 0);
   if (pending == severalPending) {
@@ -285,50 +291,76 @@ void GenericIfEntity::replay(MoxAttr const& attribute) {
     if (held == held_.end()) return;
     Held const last = *held;
     held_.erase(held);
-    onAttribute(attribute.id, last.count == 1 ? last.lastKey : nullptr);
+    report(attribute.id, last.count == 1 ? last.lastKey : nullptr);
   } else if (attribute.kind == Kind::local || (attribute.isSent() && attribute.id >= 256)) {
-    onAttribute(attribute.id, nullptr);
+    report(attribute.id, nullptr);
   }
 }
+
+void GenericIfEntity::report(AttributeId id, Ptr<GenericIf const> const& key) {
+  try {
+    key ? onAttribute(id, key) : onAttribute(id);
+  } catch (...) {
+    onNotificationException(id);  // as of any reactor; the other reports go on
+  }
+}
+
+void GenericIfEntity::onAttribute(AttributeId id) { GenericIfEntity::onAttribute(id, nullptr); }
 
 void GenericIfEntity::onAttribute(AttributeId id, Ptr<GenericIf const> const& key) {
-  Ptr<Client> const client = client_;
-  if (!client) return;
-  try {
-    client->onAttribute(id, key);
-  } catch (...) {
-    adapter_->onNotificationException(id);  // as of any reactor; the other reports go on
-  }
+  if (Ptr<Client> const client = client_) client->onAttribute(id, key);
 }
 
-GenericIfEntity::AttributeIteratorConst GenericIfEntity::attributeIteratorConst(
-    AttributeId id) const {
+/// A walk through a collection. It holds the entity, so it goes on where it began when the wrapper
+/// moves to another one.
+class GenericIfEntity::Walk : public AttributeIteratorConst::State {
+ public:
+  struct Place {
+    Ptr<GenericIfEntity const> wrapper;
+    Ptr<Entity> owner;
+    MapIterator at;
+  };
+
+  Walk(MoxAttr const& attribute, Place place)
+      : State(true), attribute_(attribute), place_(std::move(place)) {}
+
+  Ptr<GenericIf> clone() override { return make<Walk>(attribute_, place_); }
+  bool isOnMember() const override { return static_cast<bool>(place_.at); }
+  // The end of the entity may run reactors, which must find the walk ended already.
+  void end() override { std::exchange(place_, {}); }
+  void advance() override { place_.at.advance(); }
+  Ptr<GenericIf> key() const override {
+    Collection const& members = Collection::of(*place_.owner, attribute_);
+    return members.keyOps().table().type()->genericIf(members.keyOf(*place_.at.member()), true);
+  }
+  Ptr<GenericIf> obj() const override {
+    return place_.wrapper->wrapMember(*place_.owner, attribute_, place_.at.member());
+  }
+
+ private:
+  MoxAttr const& attribute_;
+  Place place_;
+};
+
+MoxAttr const& GenericIfEntity::collection(AttributeId id) const {
   MoxAttr const* const attribute = type_->table().find(id);
-  if (!attribute || !attribute->isCollection()) {
-    throwUnknownAttrException(format("%s has no collection %d", type_->name(), id));
-  }
-  return {this, *attribute, MapIterator(Collection::of(entity(), *attribute))};
+  if (!attribute || !attribute->isCollection()) throwNoCollection(id);
+  return *attribute;
 }
 
-GenericIfEntity::AttributeIteratorConst GenericIfEntity::attributeIteratorKeyConst(
+GenericIf::AttributeIteratorConst GenericIfEntity::attributeIteratorConst(AttributeId id) const {
+  MoxAttr const& attribute = collection(id);
+  MapIterator const at(Collection::of(entity(), attribute));
+  return Ptr<GenericIf>(make<Walk>(attribute, Walk::Place{this, &entity(), at}));
+}
+
+GenericIf::AttributeIteratorConst GenericIfEntity::attributeIteratorKeyConst(
     AttributeId id, Ptr<GenericIf const> const& key) const {
-  AttributeIteratorConst iterator = attributeIteratorConst(id);
-  MoxAttr const& attribute = *iterator.attribute_;
+  MoxAttr const& attribute = collection(id);
+  Collection const& members = Collection::of(entity(), attribute);
   if (!key) throwTypeException(attribute.kind == Kind::owned ? "name" : "mox_index");
-  Collection const& members = Collection::of(*iterator.owner_, attribute);
-  MapMember* const member = members.find(key->voidPtrIs(members.keyOps().table().type()));
-  iterator.at_ = MapIterator(members, member);
-  return iterator;
-}
-
-Ptr<GenericIf const> GenericIfEntity::AttributeIteratorConst::key() const {
-  if (!at_) return nullptr;
-  Collection const& members = Collection::of(*owner_, *attribute_);
-  return members.keyOps().table().type()->genericIf(members.keyOf(*at_.member()), true);
-}
-
-Ptr<GenericIf> GenericIfEntity::AttributeIteratorConst::obj() const {
-  return at_ ? wrapper_->wrapMember(*owner_, *attribute_, at_.member()) : nullptr;
+  MapIterator const at(members, members.find(key->voidPtrIs(members.keyOps().table().type())));
+  return Ptr<GenericIf>(make<Walk>(attribute, Walk::Place{this, &entity(), at}));
 }
 
 }  // namespace Mox

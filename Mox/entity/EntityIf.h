@@ -17,9 +17,9 @@ class MOX_API GenericIfEntity : public GenericIf {
     /// `key` is that of a collection's member; null for a scalar, or when several members changed.
     virtual void onAttribute(AttributeId id, Ptr<GenericIf const> const& key) = 0;
   };
-  class AttributeIteratorConst;
 
-  GenericIfEntity(MoxType* type, Ptr<Entity> const& entity, bool isConst);
+  GenericIfEntity(Ptr<Entity> const& entity, bool isConst)
+      : GenericIfEntity(Entity::_fwkType(), entity, isConst) {}
   ~GenericIfEntity() override;
 
   MoxType* type() const override { return type_; }
@@ -27,35 +27,43 @@ class MOX_API GenericIfEntity : public GenericIf {
   void* voidPtrIs(Ptr<MoxType const> const& type) const override;
   Ptr<GenericIf> attributeOp(AttributeOp const& request, Ptr<GenericIf const> const& index,
                              Ptr<GenericIf> const& value) override;
-  Ptr<GenericIf> clone() const override;
+  String8 attributeString(AttributeId id) const override;
+  AttributeIteratorConst attributeIteratorConst(AttributeId id) const override;
+  AttributeIteratorConst attributeIteratorKeyConst(AttributeId id,
+                                                   Ptr<GenericIf const> const& key) const override;
+  using GenericIf::clone;
+  Ptr<GenericIf> clone() override;
   String8 strRep() const override;
   void hasNotificationActiveIs(bool active) override;
   void moxDoZombieReactors(bool marked) override;
 
-  Entity* obj() const { return entity_.get(); }
+  virtual Entity const* obj() const { return entity_.get(); }
+  virtual Entity* obj() { return entity_.get(); }
   /// Wraps that entity instead, or nothing for null or an entity of another type.
-  void notifierIs(Ptr<PtrInterface const> const& notifier);
+  void notifierIs(Ptr<PtrInterface const> const& notifier) override;
+  String8 name() const override { return entity_ ? entity_->name() : Name(); }
 
+  /// Changes go to the client, unless a derived wrapper overrides these.
+  void onAttribute(AttributeId id) override;
+  void onAttribute(AttributeId id, Ptr<GenericIf const> const& key) override;
   void clientIs(Ptr<Client> const& client) { client_ = client; }
   /// While changes are held back they are only noted; letting them go reports them. Of a collection
   /// with one change the key is told, of one with several none.
   void isHeldBackIs(bool heldBack);
-  /// Reports what has been held back until now.
-  void handleNotification();
+  void handleNotification(ActivityConfig* = nullptr) override;
 
-  /// Walks a collection from its first member, or from the member with that key; on an absent key
-  /// the iterator stands on nothing.
-  AttributeIteratorConst attributeIteratorConst(AttributeId id) const;
-  AttributeIteratorConst attributeIteratorKeyConst(AttributeId id,
-                                                   Ptr<GenericIf const> const& key) const;
+ protected:
+  GenericIfEntity(MoxType* type, Ptr<Entity> const& entity, bool isConst);
 
  private:
   class Adapter;
+  class Walk;
   struct Held;
 
   static constexpr AttributeId severalPending = -1;
 
   Entity& entity() const;
+  MoxAttr const& collection(AttributeId id) const;
   Ptr<GenericIf> collectionOp(MoxAttr const& attribute, AttributeOp const& request,
                               Ptr<GenericIf const> const& index, Ptr<GenericIf> const& value) const;
   Ptr<GenericIf> wrapMember(Entity& owner, MoxAttr const& attribute, MapMember const* member) const;
@@ -64,7 +72,7 @@ class MOX_API GenericIfEntity : public GenericIf {
   void changed(AttributeId id, void const* key);
   bool moxOnAttribute(AttributeId id, std::uint8_t* count);
   void replay(MoxAttr const& attribute);
-  void onAttribute(AttributeId id, Ptr<GenericIf const> const& key);
+  void report(AttributeId id, Ptr<GenericIf const> const& key);
 
   MoxType* const type_;
   Ptr<Entity> entity_;
@@ -75,42 +83,21 @@ class MOX_API GenericIfEntity : public GenericIf {
   std::vector<Held> held_;  // one for each collection that has changes held back
 };
 
-/// Stands on a member of a collection, or on nothing; it survives every change of the collection.
-class MOX_API GenericIfEntity::AttributeIteratorConst {
+/// The wrapper of one entity type; `Base` is that of its base type.
+template <class T, class Base>
+class EntityIf : public Base {
  public:
-  explicit operator bool() const { return static_cast<bool>(at_); }
-  void advance() { at_.advance(); }
-  /// A read-only wrapper of the member's key; null at the end.
-  Ptr<GenericIf const> key() const;
-  /// A wrapper of the member: a value, or the entity; null at the end.
-  Ptr<GenericIf> obj() const;
-
- private:
-  friend class GenericIfEntity;
-  AttributeIteratorConst(Ptr<GenericIfEntity const> wrapper, MoxAttr const& attribute,
-                         MapIterator at)
-      : wrapper_(std::move(wrapper)),
-        owner_(&wrapper_->entity()),
-        attribute_(&attribute),
-        at_(std::move(at)) {}
-
-  Ptr<GenericIfEntity const> wrapper_;
-  Ptr<Entity> owner_;
-  MoxAttr const* attribute_;
-  MapIterator at_;
-};
-
-/// The wrapper of one entity type.
-template <class T>
-class EntityIf : public GenericIfEntity {
- public:
-  EntityIf(Ptr<T> const& entity, bool isConst) : GenericIfEntity(T::_fwkType(), entity, isConst) {}
+  EntityIf(Ptr<T> const& entity, bool isConst) : Base(T::_fwkType(), entity, isConst) {}
 
   static Ptr<GenericIf> genericIfListConstructor(Ptr<GenericIf const> const& arguments) {
     return T::_fwkType()->genericIf(arguments.get(), false);
   }
 
-  T* obj() const { return static_cast<T*>(GenericIfEntity::obj()); }
+  T const* obj() const override { return static_cast<T const*>(Base::obj()); }
+  T* obj() override { return static_cast<T*>(Base::obj()); }
+
+ protected:
+  EntityIf(MoxType* type, Ptr<Entity> const& entity, bool isConst) : Base(type, entity, isConst) {}
 };
 
 /// The type object of an entity type.
@@ -121,10 +108,10 @@ class EntityType : public MoxType {
   using MoxType::MoxType;
 
   Ptr<GenericIf> genericIf_(PtrInterface* object, bool isConst) const override {
-    return make<EntityIf<T>>(Ptr<T>(dynamic_cast<T*>(object)), isConst);
+    return make<typename T::GenericIf_>(Ptr<T>(dynamic_cast<T*>(object)), isConst);
   }
   Ptr<GenericIf> genericIf(String8 const& text, bool isConst) const override {
-    return make<EntityIf<T>>(strepToValue<Ptr<T>>(text), isConst);
+    return make<typename T::GenericIf_>(strepToValue<Ptr<T>>(text), isConst);
   }
   Ptr<GenericIf> genericIf(GenericIf const* arguments, bool isConst) const override {
     return this->table().isRoot ? newRoot(*this, Ptr<GenericIf const>(arguments))

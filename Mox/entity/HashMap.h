@@ -82,8 +82,9 @@ class MOX_API MapIterator {
   bool hasBookmark() const { return member_ && !map_->keyOps().isDefault(map_->keyOf(*member_)); }
   void advance() {
     if (!member_) return;
-    member_ = version_ == map_->version() ? map_->next(*member_) : map_->after(*member_);
-    version_ = map_->version();
+    // The version is noted first: the end of the member that is let go may change the map again.
+    bool const isChanged = std::exchange(version_, map_->version()) != map_->version();
+    member_ = isChanged ? map_->after(*member_) : map_->next(*member_);
   }
 
  private:

@@ -15,12 +15,14 @@ void GenericIf::throwOpNotSupportedException(String8 const& text, AttributeOp::O
   throw OpNotSupportedException(text, op);
 }
 
-AttributeId GenericIf::attributeId(String8 const& name) const {
+AttributeId GenericIf::attributeId(String8 name) const {
   if (MoxAttr const* const attribute = type()->attr(name)) {
     if (attribute->kind != MoxAttr::Kind::enumerator) return attribute->id;
   }
   throwUnknownAttrException(name);
 }
+
+String8 GenericIf::attributeString(AttributeId id) const { return type()->table().nameOf(id); }
 
 Ptr<GenericIf> GenericIf::attributeOp(AttributeOp const& request, Ptr<GenericIf const> const&,
                                       Ptr<GenericIf> const&) {
@@ -29,6 +31,58 @@ Ptr<GenericIf> GenericIf::attributeOp(AttributeOp const& request, Ptr<GenericIf 
 }
 
 String8 GenericIf::strRep() const { return type()->table().name; }
+
+using Iterator = GenericIf::AttributeIteratorConst;
+
+Iterator::AttributeIteratorConst(Ptr<GenericIf> const& state) : state_(state) {
+  if (state && !state_) throwTypeException("AttributeIteratorConst");
+}
+
+void* Iterator::State::voidPtrIs(Ptr<MoxType const> const&) const {
+  throwTypeException("AttributeIteratorConst");
+}
+
+void GenericIf::throwNoCollection(AttributeId id) const {
+  throwUnknownAttrException(format("%s has no collection %d", type()->name(), id));
+}
+
+Iterator GenericIf::attributeIteratorConst(AttributeId id) const { throwNoCollection(id); }
+
+Iterator GenericIf::attributeIteratorKeyConst(AttributeId id, Ptr<GenericIf const> const&) const {
+  throwNoCollection(id);
+}
+
+Iterator GenericIf::attributeIterator(AttributeId id) { return attributeIteratorConst(id); }
+
+Iterator GenericIf::attributeIteratorKey(AttributeId id, Ptr<GenericIf const> const& key) {
+  return attributeIteratorKeyConst(id, key);
+}
+
+bool GenericIf::attributeIterator_nonNull(Iterator const& at) const {
+  return static_cast<bool>(at);
+}
+
+Ptr<GenericIf> GenericIf::attributeIterator_iterObj(Iterator const& at) { return at.obj(); }
+
+Ptr<GenericIf const> GenericIf::attributeIterator_iterObj(Iterator const& at) const {
+  return const_cast<GenericIf*>(this)->attributeIterator_iterObj(at);
+}
+
+Ptr<GenericIf> GenericIf::attributeIterator_iterKey(Iterator const& at) const { return at.key(); }
+
+Ptr<GenericIf> GenericIf::attributeIterator_iterInc(Iterator const& at) const {
+  at.advance();
+  return nullptr;
+}
+
+Ptr<GenericIf> GenericIf::attributeIterator_iterClone(Iterator const& at) const {
+  return at.state_ ? at.state_->clone() : nullptr;
+}
+
+Ptr<GenericIf> GenericIf::attributeIterator_iterDel(Iterator const& at) const {
+  if (at.state_) at.state_->end();
+  return nullptr;
+}
 
 Ptr<GenericIf> GenericIf::attributeRowOp(MoxAttr const& attribute, void* object,
                                          AttributeOp const& request,
@@ -124,7 +178,7 @@ Ptr<GenericIf> ValueWrapper::attributeOp(AttributeOp const& request,
   return Builtin<bool>::_fwkType()->genericIf(&answer, isConst());
 }
 
-AttributeId EnumWrapper::attributeId(String8 const& name) const {
+AttributeId EnumWrapper::attributeId(String8 name) const {
   return name == "value" ? valueId : GenericIf::attributeId(name);
 }
 

@@ -42,6 +42,7 @@ class MOX_API GenericIf : public PtrInterface::NotifieeConst {
     static MoxType* _fwkType();
   };
   class List_;
+  class AttributeIteratorConst;
 
   bool isConst() const { return isConst_; }
 
@@ -49,13 +50,41 @@ class MOX_API GenericIf : public PtrInterface::NotifieeConst {
   /// The address of the value or entity, for a type object that it answers to; else a type error.
   virtual void* voidPtrIs(Ptr<MoxType const> const& type) const = 0;
   /// The number of the attribute with that name, inherited ones included.
-  virtual AttributeId attributeId(String8 const& name) const;
+  virtual AttributeId attributeId(String8 name) const;
+  /// The name of an attribute; "unknown" for a number without one.
+  virtual String8 attributeString(AttributeId id) const;
   /// `index` is the key of a collection or the operand of a comparison, `value` what a write
   /// stores.
   virtual Ptr<GenericIf> attributeOp(AttributeOp const& request, Ptr<GenericIf const> const& index,
                                      Ptr<GenericIf> const& value);
   virtual String8 strRep() const;
-  virtual Ptr<GenericIf> clone() const = 0;
+  virtual Ptr<GenericIf> clone() = 0;
+  Ptr<GenericIf const> clone() const { return const_cast<GenericIf*>(this)->clone(); }
+
+  /// Starts a walk through a collection at its first member, or at the member with that key; on an
+  /// absent key it stands on nothing. What is no collection raises the unknown-attribute error.
+  virtual AttributeIteratorConst attributeIteratorConst(AttributeId id) const;
+  virtual AttributeIteratorConst attributeIteratorKeyConst(AttributeId id,
+                                                           Ptr<GenericIf const> const& key) const;
+  virtual AttributeIteratorConst attributeIterator(AttributeId id);
+  virtual AttributeIteratorConst attributeIteratorKey(AttributeId id,
+                                                      Ptr<GenericIf const> const& key);
+  /// Whether the iterator stands on a member.
+  virtual bool attributeIterator_nonNull(AttributeIteratorConst const& at) const;
+  /// A wrapper of that member, or a read-only one of its key; null without a member.
+  virtual Ptr<GenericIf> attributeIterator_iterObj(AttributeIteratorConst const& at);
+  virtual Ptr<GenericIf const> attributeIterator_iterObj(AttributeIteratorConst const& at) const;
+  virtual Ptr<GenericIf> attributeIterator_iterKey(AttributeIteratorConst const& at) const;
+  /// Moves the iterator to the next member. Answers null.
+  virtual Ptr<GenericIf> attributeIterator_iterInc(AttributeIteratorConst const& at) const;
+  /// A walk that starts at the same place and moves by itself. It converts to an iterator.
+  virtual Ptr<GenericIf> attributeIterator_iterClone(AttributeIteratorConst const& at) const;
+  /// Ends the walk: the iterator stands on nothing and holds nothing. Answers null.
+  virtual Ptr<GenericIf> attributeIterator_iterDel(AttributeIteratorConst const& at) const;
+
+  /// An attribute of the wrapped entity has changed: as a whole, or the member with that key.
+  virtual void onAttribute(AttributeId) {}
+  virtual void onAttribute(AttributeId, Ptr<GenericIf const> const& /* key */) {}
 
   [[noreturn]] static void throwConstException(String8 const& text);
   [[noreturn]] static void throwTypeException(String8 const& text);
@@ -68,6 +97,8 @@ class MOX_API GenericIf : public PtrInterface::NotifieeConst {
  protected:
   explicit GenericIf(bool isConst) : isConst_(isConst) {}
 
+  [[noreturn]] void throwNoCollection(AttributeId id) const;
+
   /// Serves a request for an attribute that has a row, on the object that holds it.
   Ptr<GenericIf> attributeRowOp(MoxAttr const& attribute, void* object, AttributeOp const& request,
                                 Ptr<GenericIf const> const& index,
@@ -75,6 +106,44 @@ class MOX_API GenericIf : public PtrInterface::NotifieeConst {
 
  private:
   bool const isConst_;
+};
+
+/// Stands on a member of a collection, or on nothing, and survives every change of the collection.
+/// Copies of an iterator are the same walk and move together; the last one ends it.
+class MOX_API GenericIf::AttributeIteratorConst {
+ public:
+  /// The place of a walk. It is a wrapper only so that it can be handed around as one.
+  class MOX_API State : public GenericIf {
+   public:
+    MoxType* type() const override { return PtrInterface::_fwkType(); }
+    void* voidPtrIs(Ptr<MoxType const> const& type) const override;
+
+    virtual bool isOnMember() const = 0;
+    virtual void end() = 0;
+    // These need a member to stand on.
+    virtual void advance() = 0;
+    virtual Ptr<GenericIf> key() const = 0;
+    virtual Ptr<GenericIf> obj() const = 0;
+
+   protected:
+    using GenericIf::GenericIf;
+  };
+
+  AttributeIteratorConst() = default;
+  /// Goes on with that walk; any other wrapper is a type error.
+  AttributeIteratorConst(Ptr<GenericIf> const& state);
+
+  // Short for the wrapper's `attributeIterator_nonNull`, `_iterInc`, `_iterKey` and `_iterObj`.
+  explicit operator bool() const { return state_ && state_->isOnMember(); }
+  void advance() const {
+    if (*this) state_->advance();
+  }
+  Ptr<GenericIf> key() const { return *this ? state_->key() : nullptr; }
+  Ptr<GenericIf> obj() const { return *this ? state_->obj() : nullptr; }
+
+ private:
+  friend class GenericIf;
+  Ptr<State> state_;
 };
 
 class MOX_API ConstException : public Exception {
@@ -109,7 +178,8 @@ class MOX_API GenericIf::List_ : public GenericIf {
 
   MoxType* type() const override { return List::_fwkType(); }
   void* voidPtrIs(Ptr<MoxType const> const& type) const override;
-  Ptr<GenericIf> clone() const override { return make<List_>(list_); }
+  using GenericIf::clone;
+  Ptr<GenericIf> clone() override { return make<List_>(list_); }
 
  private:
   List list_;
@@ -128,7 +198,9 @@ class MOX_API ValueWrapper : public GenericIf {
  protected:
   /// `value` lies in the derived object.
   ValueWrapper(ValueOps const& ops, void* value, bool isConst)
-      : GenericIf(isConst), ops_(ops), value_(value) {}
+      : GenericIf(isConst), ops_(ops), value_(value) {
+    GenericIf::isRegisteredNotifieeIs(true);
+  }
 
   void* value() const { return value_; }
 
@@ -143,7 +215,10 @@ class MOX_API EnumWrapper : public ValueWrapper {
  public:
   static constexpr AttributeId valueId = 1;
 
-  AttributeId attributeId(String8 const& name) const override;
+  AttributeId attributeId(String8 name) const override;
+  String8 attributeString(AttributeId id) const override {
+    return id == valueId ? "value" : "unknown";
+  }
   Ptr<GenericIf> attributeOp(AttributeOp const& request, Ptr<GenericIf const> const& index,
                              Ptr<GenericIf> const& value) override;
 

@@ -4,9 +4,9 @@
 
 namespace Mox {
 
-IntrospectionReactor& IntrospectionReactor::global() {
+IntrospectionReactor* IntrospectionReactor::global() {
   static auto* const service = new IntrospectionReactor;
-  return *service;
+  return service;
 }
 
 void IntrospectionReactor::handleNameSpace(char const* name) {
@@ -56,7 +56,7 @@ std::size_t publish(IntrospectionReactor& service, ModelFile const& file, std::s
 }
 
 void registerModel(ModelFile const& file) {
-  IntrospectionReactor& service = IntrospectionReactor::global();
+  IntrospectionReactor& service = *IntrospectionReactor::global();
   if (service.isActive()) {
     service.handleNameSpace(file.nameSpace);
     for (std::size_t place = 0; place < file.types.size();) place = publish(service, file, place);
@@ -80,7 +80,7 @@ void registerModels(std::span<ModelFile const* const> files) noexcept {
 // Bits of the flag words. Clients of the service read them as they stand.
 namespace {
 
-AttrFlags entityFlags(MoxAttr const& attribute) {
+MoxAttr::AttrFlags entityFlags(MoxAttr const& attribute) {
   using Kind = MoxAttr::Kind;
   std::uint32_t const overridden = attribute.isVirtual ? 0x2000 : 0;
   switch (attribute.kind) {
@@ -104,7 +104,7 @@ AttrFlags entityFlags(MoxAttr const& attribute) {
 
 }  // namespace
 
-AttrFlags MoxAttr::flags(TypeTable const& owner) const {
+MoxAttr::AttrFlags MoxAttr::flags(TypeTable const& owner) const {
   bool const readOnly = isReadOnly();
   if (owner.kind == TypeTable::Kind::entity) return entityFlags(*this);
   switch (kind) {
@@ -131,7 +131,7 @@ AttrFlags MoxAttr::flags(TypeTable const& owner) const {
   }
 }
 
-MoxAttrIntrospectionFlags MoxAttr::introspectionFlags() const {
+MoxAttr::MoxAttrIntrospectionFlags MoxAttr::introspectionFlags() const {
   return kind == Kind::member || kind >= Kind::local ? 2 : 0;
 }
 

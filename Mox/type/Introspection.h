@@ -17,11 +17,12 @@ class MOX_API IntrospectionReactor : public PtrInterface {
     char const* nameSpace;
     TypeTable const* owner;
     MoxAttr const* attribute;
-    AttrFlags flags;
+    MoxAttr::AttrFlags flags;
   };
 
-  /// The one service of the process. It is active unless it is switched off before a library loads.
-  static IntrospectionReactor& global();
+  /// The one service of the process, never null. It is active unless it is switched off before a
+  /// library loads.
+  static IntrospectionReactor* global();
 
   bool isActive() const { return active_; }
   void isActiveIs(bool active) { active_ = active; }

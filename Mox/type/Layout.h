@@ -44,7 +44,8 @@ class LayoutIf : public Base {
   /// Points this level at another layout. The levels of the bases follow if it is the last one.
   virtual void objIs(L* layout) { this->levelIs(L::moxTable, layout); }
 
-  Ptr<GenericIf> clone() const override {
+  using Base::clone;
+  Ptr<GenericIf> clone() override {
     return make<LayoutIf>(static_cast<L*>(this->layout()), this->isConst());
   }
 

@@ -64,6 +64,11 @@ MoxAttr const* TypeTable::find(std::string_view wanted) const {
   return nullptr;
 }
 
+char const* TypeTable::nameOf(AttributeId id) const {
+  MoxAttr const* const attribute = find(id);
+  return attribute ? attribute->name : "unknown";
+}
+
 constinit TypeTable const PtrInterface::moxTable = {
     "Mox::PtrInterface", TypeTable::Kind::object, sizeof(PtrInterface), nullptr, {}, &_fwkType};
 MoxType* PtrInterface::_fwkType() { return typeObject<MoxType, PtrInterface>(moxTable); }
@@ -72,7 +77,14 @@ constinit TypeTable const NrcPtrInterface::moxTable = {
     "Mox::NrcPtrInterface", TypeTable::Kind::object, 0, nullptr, {}, &_fwkType};
 MoxType* NrcPtrInterface::_fwkType() { return typeObject<MoxType, NrcPtrInterface>(moxTable); }
 
+Ptr<MoxAttr const> MoxAttr::attr(Name wanted) const {
+  return whole ? whole->find(wanted.view()) : nullptr;
+}
+
 MoxType::MoxType(TypeTable const& table) : table_(table) {
+  root_.name = table.name;
+  root_.kind = MoxAttr::Kind::root;
+  root_.whole = &table;
   if (MoxType* const parent = base()) parent->derivedTypes_.push_back(this);
 }
 
@@ -92,22 +104,34 @@ Ptr<GenericIf> MoxType::genericIf(String8 const&, bool) const {
   GenericIf::throwTypeException(name());
 }
 
+Ptr<GenericIf> MoxType::genericIf(char const* text, bool isConst) const {
+  return genericIf(String8(text), isConst);
+}
+
+Ptr<GenericIf> MoxType::genericIf_(PtrInterface*, bool) const {
+  GenericIf::throwTypeException(name());
+}
+
+Ptr<GenericIf> MoxType::genericIf(PtrInterface* object, bool isConst) {
+  return object ? object->fwkType()->genericIf_(object, isConst) : nullptr;
+}
+
 namespace {
 
 // Made on first use and never destroyed: libraries register before and look up after any other
 // static object of this one lives.
-std::map<String8, MoxType*>& typeNodes() {
-  static auto* const nodes = new std::map<String8, MoxType*>;
+std::map<String8, MoxType const*>& typeNodes() {
+  static auto* const nodes = new std::map<String8, MoxType const*>;
   return *nodes;
 }
 
 }  // namespace
 
-void MoxType::typeNodeIs(MoxType* type, Name const& qualifiedName) {
+void MoxType::typeNodeIs(MoxType const* type, Name const& qualifiedName) {
   typeNodes()[qualifiedName] = type;
 }
 
-MoxType* MoxType::typeNode(Name const& qualifiedName) {
+MoxType const* MoxType::typeNode(Name const& qualifiedName) {
   auto const found = typeNodes().find(qualifiedName);
   return found == typeNodes().end() ? nullptr : found->second;
 }

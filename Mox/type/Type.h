@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "Mox/base/Notifiee.h"
 #include "Mox/base/Text.h"
 #include "Mox/wire/LogIn.h"
 #include "Mox/wire/LogOut.h"
@@ -48,16 +49,16 @@ struct ValueOps {
   void (*read)(void* value, NboAttrLog::In* in);
 };
 
-/// The two words of flags under which an attribute is published.
-struct AttrFlags {
-  std::uint32_t word0;
-  std::uint32_t word1;
-  friend bool operator==(AttrFlags const&, AttrFlags const&) = default;
-};
-using MoxAttrIntrospectionFlags = std::uint32_t;
-
 /// One row of a type's table: an attribute, a named constant or an enumerator.
 struct MOX_API MoxAttr {
+  /// The two words of flags under which an attribute is published.
+  struct AttrFlags {
+    std::uint32_t word0;
+    std::uint32_t word1;
+    friend bool operator==(AttrFlags const&, AttrFlags const&) = default;
+  };
+  using MoxAttrIntrospectionFlags = std::uint32_t;
+
   enum class Kind : std::uint8_t {
     member,      // a stored value
     view,        // stored bits under another name or type
@@ -67,6 +68,7 @@ struct MOX_API MoxAttr {
     indexed,     // one of several values, chosen by a key
     constant,    // a fixed value
     enumerator,  // a named number: the attribute's own
+    root,        // in no table: it stands for a whole type
     // Of entities only:
     local,       // a member that attribute logs and reflection's writes leave alone
     values,      // a collection of values
@@ -78,13 +80,17 @@ struct MOX_API MoxAttr {
   AttributeId id;
   Kind kind;
   bool argument;                                                  // of the constructor
-  ValueOps const* type;                                           // null for an enumerator
+  ValueOps const* type;                                           // null for a collection or a root
   ValueOps const* keyType;                                        // of an indexed attribute
   void* (*field)(void* object);                                   // null: nothing is stored
   void (*get)(void const* object, void const* key, void* value);  // null: read the field
   void (*set)(void* object, void const* key, void const* value);  // null: read only
 
-  bool isVirtual = false;  // derived types may override the setter
+  bool isVirtual = false;            // derived types may override the setter
+  TypeTable const* whole = nullptr;  // the type that a root stands for
+
+  /// Of a root, its type's attribute of that name, inherited ones included; else null.
+  Ptr<MoxAttr const> attr(Name name) const;
 
   bool isCollection() const { return kind >= Kind::values; }
   /// Whether attribute logs carry it as an attribute of its own.
@@ -116,6 +122,8 @@ struct MOX_API TypeTable {
   /// An attribute of the type or of one of its bases, or null. `level` gets the type that has it.
   MoxAttr const* find(AttributeId id, TypeTable const** level = nullptr) const;
   MoxAttr const* find(std::string_view name) const;
+  /// The name of such an attribute, or "unknown".
+  char const* nameOf(AttributeId id) const;
 
   /// Calls `visit(attribute)` for the attributes of the bases, then for the type's own.
   template <class Visit>
@@ -136,6 +144,8 @@ class MOX_API MoxType : public PtrInterface {
   MoxType* base() const { return table_.base ? table_.base->type() : nullptr; }
   std::span<MoxType* const> derivedTypes() const { return derivedTypes_; }
 
+  /// The descriptor of the whole type, under which its attributes are found by name.
+  Ptr<MoxAttr const> rootAttr() const { return &root_; }
   /// The attribute of that name, inherited ones included, or null.
   MoxAttr const* attr(String8 const& name) const { return table_.find(name.view()); }
   /// The attribute that stands for the whole value, or null.
@@ -147,23 +157,29 @@ class MOX_API MoxType : public PtrInterface {
   virtual Ptr<GenericIf> genericIf(GenericIf const* arguments, bool isConst) const;
   /// Wraps the value that the text denotes.
   virtual Ptr<GenericIf> genericIf(String8 const& text, bool isConst) const;
+  /// The same for a literal, which would otherwise pass for the address of a value.
+  Ptr<GenericIf> genericIf(char const* text, bool isConst) const;
 
   /// Wraps an entity, or nothing when it is null or of another type.
   virtual Ptr<GenericIf> genericIf_(PtrInterface* object, bool isConst) const;
   /// Wraps an entity as its own type does; null for none.
+  static Ptr<GenericIf> genericIf(PtrInterface* object, bool isConst);
   static Ptr<GenericIf> genericIf(Ptr<Entity> const& entity, bool isConst);
 
   /// Makes an entity by name, of a type that is made so. It belongs to no directory yet.
-  Ptr<Entity> newEntity(Name const& name, Dir* = nullptr) const;
-  /// Makes an entity from the constructor arguments in a log.
-  Ptr<Entity> newEntity(NboAttrLog::In* in) const;
+  virtual Ptr<Entity> newEntity(Name const& name, Dir* = nullptr) const;
+  /// Makes an entity from the constructor arguments in a log. The other arguments are those of the
+  /// adapter that it is going to get, and have no effect on the entity.
+  virtual Ptr<Entity> newEntity(Ptr<NboAttrLog::In> const& in, NotifieeConst::Mox_BitSet, unsigned,
+                                PtrInterface*) const;
 
   /// Makes a type known by its qualified name; finds it again, or null.
-  static void typeNodeIs(MoxType* type, Name const& qualifiedName);
-  static MoxType* typeNode(Name const& qualifiedName);
+  static void typeNodeIs(MoxType const* type, Name const& qualifiedName);
+  static MoxType const* typeNode(Name const& qualifiedName);
 
  private:
   TypeTable const& table_;
+  MoxAttr root_{};
   std::vector<MoxType*> derivedTypes_;
 };
 

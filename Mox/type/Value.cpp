@@ -49,13 +49,13 @@ MoxType* Builtin<T>::_fwkType() {
   return typeObject<ValueType<T>>(moxTable);
 }
 
-template struct MOX_API Builtin<bool>;
-template struct MOX_API Builtin<std::uint8_t>;
-template struct MOX_API Builtin<std::uint16_t>;
-template struct MOX_API Builtin<std::uint32_t>;
-template struct MOX_API Builtin<double>;
-template struct MOX_API Builtin<String8>;
-template struct MOX_API Builtin<Name>;
+template struct Builtin<bool>;
+template struct Builtin<std::uint8_t>;
+template struct Builtin<std::uint16_t>;
+template struct Builtin<std::uint32_t>;
+template struct Builtin<double>;
+template struct Builtin<String8>;
+template struct Builtin<Name>;
 
 MoxType* Name::_fwkType() { return Builtin<Name>::_fwkType(); }
 

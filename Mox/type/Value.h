@@ -15,10 +15,17 @@ namespace Mox {
 /// Describes a built-in type (bool, the unsigned numbers, double, String8, Name) as the model types
 /// describe themselves.
 template <class T>
-struct Builtin {
+struct MOX_API Builtin {
   static TypeTable const moxTable;
   static MoxType* _fwkType();
 };
+extern template struct Builtin<bool>;
+extern template struct Builtin<std::uint8_t>;
+extern template struct Builtin<std::uint16_t>;
+extern template struct Builtin<std::uint32_t>;
+extern template struct Builtin<double>;
+extern template struct Builtin<String8>;
+extern template struct Builtin<Name>;
 
 /// A type with a table of its own.
 template <class T>
@@ -205,6 +212,12 @@ inline constexpr ValueOps valueOps = {
         },
 };
 
+/// How operations take a value: a text, or one of up to four bytes, as a copy; others by reference.
+template <class T>
+using Passed = std::conditional_t<std::is_base_of_v<String8, T> ||
+                                      (std::is_trivially_copyable_v<T> && sizeof(T) <= 4),
+                                  T, T const&>;
+
 /// The wrapper of a value type. `Base` is the wrapper of its base type where that is a model type
 /// too; both then work on the one value of the derived type.
 template <class T, class Base = std::conditional_t<std::is_enum_v<T>, EnumWrapper, ValueWrapper>>
@@ -224,9 +237,10 @@ class ValueIf : public Base {
 
   using Base::valIs;
   /// Replaces the value, whatever the wrapper's read-only flag and the type's limit say.
-  virtual void valIs(T const& value) { *static_cast<T*>(this->value()) = value; }
+  virtual void valIs(Passed<T> value) { *static_cast<T*>(this->value()) = value; }
 
-  Ptr<GenericIf> clone() const override {
+  using Base::clone;
+  Ptr<GenericIf> clone() override {
     return GenericIf_Is(*static_cast<T const*>(this->value()), this->isConst());
   }
 

@@ -18,7 +18,7 @@ bool check(bool holds, char const* what, bool active) {
 }
 
 bool loads(bool active) {
-  Mox::IntrospectionReactor& service = Mox::IntrospectionReactor::global();
+  Mox::IntrospectionReactor& service = *Mox::IntrospectionReactor::global();
   std::size_t const before = service.entries().size();
   bool ok = check(service.isActive(), "the service is active unless switched off", active);
   service.isActiveIs(active);
@@ -31,7 +31,7 @@ bool loads(bool active) {
         "Stp::BridgeId", "Stp::PortPriority", "Stp::PortNumber", "Stp::PortId", "Stp::PathCost",
         "Stp::InstanceId", "Stp::PacketsPerSecond", "Stp::PriorityVector", "Stp::TimerVal",
         "Stp::TimesVector", "Stp::MstpConfigDigest"}) {
-    Mox::MoxType* const type = Mox::MoxType::typeNode(name);
+    Mox::MoxType const* const type = Mox::MoxType::typeNode(name);
     if (!check(type != nullptr, name, active)) return false;
   }
   Mox::MoxAttr const* const address = Mox::MoxType::typeNode("Stp::BridgeId")->attr("address");

@@ -106,7 +106,8 @@ Ptr<Entity> Members::neitherIsKnown(Binding& owner, MoxAttr const& attribute,
                      announced.arguments.others());
   // Bound before its owner's reactors hear of it, so that what they change of it is sent.
   table_.bindingIs(*member, announced.id, owner.memberFlags());
-  members.notify(entity, attribute.id, &member->name());
+  Name const key = member->name();
+  members.notify(entity, attribute.id, &key);
   return owner.isBound() ? member : nullptr;
 }
 
@@ -162,7 +163,8 @@ void Members::receiveGone(EntityId id) {
   Binding* const owner = parent ? table_.binding(*parent) : nullptr;
   if (owner && owner->isAnnouncer()) {
     MoxAttr const* const attribute = parent->fwkType()->table().find(entity->parentAttrId());
-    if (attribute) owner->owe(*attribute, &entity->name());
+    Name const key = entity->name();
+    if (attribute) owner->owe(*attribute, &key);
   }
   if (!isOwn(id)) letGo(*entity);
 }

@@ -130,12 +130,13 @@ constexpr MoxAttr constantRow(char const* name, AttributeId id) {
           .set = nullptr};
 }
 
+template <class E>
 constexpr MoxAttr enumeratorRow(char const* name, AttributeId number) {
   return {.name = name,
           .id = number,
           .kind = MoxAttr::Kind::enumerator,
           .argument = false,
-          .type = nullptr,
+          .type = &valueOps<E>,
           .keyType = nullptr,
           .field = nullptr,
           .get = nullptr,
