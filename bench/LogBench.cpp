@@ -1,97 +1,202 @@
-// How many changes a second reach the reactors of a replica in another process, beside the rate at
-// which bare records of 40 bytes pass through the same socket.
+// The attribute log between two processes: how many changes a second reach the reactors of
+// replicas, and how long the first synchronisation takes.
+//
+// usage: log_bench [part of a name [runs]]
 
-#include <benchmark/benchmark.h>
-
+#include <algorithm>
+#include <cstring>
+#include <random>
 #include <vector>
 
-#include "Stp/StpConfig.h"
 #include "bench/TwoProcesses.h"
 
+namespace bench {
 namespace {
 
-using bench::seconds;
-using bench::waitFor;
+constexpr std::size_t muchRoom = 256 * 1024;
+constexpr std::size_t littleRoom = 1024;
+constexpr std::uint32_t changesOfOne = 20'000'000;
+constexpr std::uint32_t changesOfAll = 8 * allPorts;
 
-constexpr std::uint32_t changes = 20'000'000;
-constexpr std::size_t bufferSize = 256 * 1024;
-
-void BareRecords(benchmark::State& state) {
-  constexpr std::size_t all = changes * std::size_t{40};
-  for (auto _ : state) {
-    state.SetIterationTime(seconds(
-        [](int socket) {
-          std::vector<char> const buffer(bufferSize);
-          for (std::size_t sent = 0; sent < all;) {
-            ssize_t const size = write(socket, buffer.data(), std::min(buffer.size(), all - sent));
-            if (size <= 0) std::abort();
-            sent += static_cast<std::size_t>(size);
-          }
-        },
-        [](int socket) {
-          std::vector<char> buffer(bufferSize);
-          for (std::size_t received = 0; received < all;) {
-            ssize_t const size = read(socket, buffer.data(), buffer.size());
-            if (size <= 0) std::abort();
-            received += static_cast<std::size_t>(size);
-          }
-        }));
-  }
-  state.SetItemsProcessed(state.iterations() * changes);
-}
-BENCHMARK(BareRecords)->UseManualTime()->Iterations(1)->Unit(benchmark::kMillisecond);
-
-struct Counter : Stp::PortConfig::Notifiee {
-  void onRateLimitMaxCount() override {
-    ++heard;
-    done = notifier()->rateLimitMaxCount() == changes;
-  }
-  std::uint32_t heard = 0;
-  bool done = false;
-};
-
-/// Counts the changes of the port from the moment when its replica appears.
-struct Appearance : Mox::Dir::Notifiee {
-  void onEntity(Mox::Name name) override {
-    counter = Mox::watch<Counter>(notifier()->entity(name));
-  }
-  Mox::Ptr<Counter> counter;
-};
-
-void ChangesHeard(benchmark::State& state) {
-  using Mox::NboAttrLog::Connection;
+Connection::Options withRoom(std::size_t room) {
   Connection::Options options;
-  options.room = bufferSize;
-  for (auto _ : state) {
-    state.SetIterationTime(seconds(
-        [&](int socket) {
-          auto const published = Mox::make<Mox::Dir>("published");
-          auto const port = Mox::make<Stp::PortConfig>("Et1");
-          published->entityIs(port);
-          Connection connection(published, nullptr, options);
-          connection.toSend();  // the port is announced before it changes
-          for (std::uint32_t i = 1; i <= changes; ++i) {
-            while (!connection.hasRoom()) {
-              if (!connection.pump(socket)) std::abort();
-              if (!connection.hasRoom()) waitFor(socket, POLLOUT);
-            }
-            port->rateLimitMaxCountIs(i);
-          }
-          bench::flush(connection, socket);
-        },
-        [&](int socket) {
-          auto const replicas = Mox::make<Mox::Dir>("replicas");
-          auto const appearance = Mox::watch<Appearance>(replicas);
-          Connection connection(nullptr, replicas, options);
-          while (!appearance->counter || !appearance->counter->done) {
-            waitFor(socket, POLLIN);
-            if (!connection.pump(socket)) std::abort();
-          }
-          if (appearance->counter->heard != changes) std::abort();
-        }));
-  }
-  state.SetItemsProcessed(state.iterations() * changes);
+  options.room = room;
+  return options;
 }
-BENCHMARK(ChangesHeard)->UseManualTime()->Iterations(1)->Unit(benchmark::kMillisecond);
+
+/// What the socket alone can do: records of 40 bytes that nobody writes or reads.
+double bareRecords() {
+  auto const move = [](int socket, auto transfer) {
+    std::vector<char> buffer(muchRoom);
+    for (std::size_t left = changesOfOne * std::size_t{40}; left != 0;) {
+      ssize_t const size = transfer(socket, buffer.data(), std::min(buffer.size(), left));
+      require(size > 0, "the peer stays");
+      left -= static_cast<std::size_t>(size);
+    }
+  };
+  return seconds(
+      [&](int socket, Stopwatch& watch) {
+        watch.start();
+        move(socket, write);
+      },
+      [&](int socket, Stopwatch& watch) {
+        move(socket, read);
+        watch.stop();
+      });
+}
+
+/// Publishes a directory and, once the receiver watches it, calls `change(1)` to `change(count)`.
+/// Each waits for room, so that none is merged with a later one.
+template <class Change>
+void sendChanges(int socket, Stopwatch& watch, Ptr<Dir> const& published, std::uint32_t count,
+                 Change&& change) {
+  Connection connection(published, nullptr, withRoom(muchRoom));
+  sendAll(connection, socket, *published);
+  pumpUntil(
+      connection, socket, [&] { return watch.receiverIsReady.load(); }, 1);
+  watch.start();
+  for (std::uint32_t i = 1; i <= count; ++i) {
+    pumpUntil(connection, socket, [&] { return connection.hasRoom(); });
+    change(i);
+  }
+  serve(connection, socket);
+}
+
+void hearChanges(int socket, Stopwatch& watch, Connection& connection, std::uint32_t count,
+                 std::uint32_t const& heard) {
+  watch.receiverIsReady = true;
+  pumpUntil(connection, socket, [&] { return heard >= count; });
+  watch.stop();
+  require(heard == count, "each change is heard once");
+}
+
+double oneEntity() {
+  return seconds(
+      [](int socket, Stopwatch& watch) {
+        auto const published = make<Dir>("published");
+        auto const port = rootIs<Stp::PortConfig>(*published, "Et1");
+        sendChanges(socket, watch, published, changesOfOne,
+                    [&](std::uint32_t i) { port->rateLimitMaxCountIs(i); });
+      },
+      [](int socket, Stopwatch& watch) {
+        auto const replicas = make<Dir>("replicas");
+        Connection connection(nullptr, replicas);
+        receiveAll(connection, socket, *replicas);
+        auto const counter = Mox::watch<PortCounter>(replicas->entity("Et1"));
+        hearChanges(socket, watch, connection, changesOfOne, counter->heard);
+      });
+}
+
+struct NonceCounter : Stp::MstiPortConfig::Notifiee {
+  explicit NonceCounter(std::uint32_t* count) : heard(count) {}
+  void onEnabledNonce() override { ++*heard; }
+  std::uint32_t* heard;
+};
+
+/// All ports in random order, each replica with a reactor: waiting for memory decides.
+double fullSwitch() {
+  return seconds(
+      [](int socket, Stopwatch& watch) {
+        auto const published = make<Dir>("published");
+        std::vector<Ptr<Stp::MstiPortConfig>> ports;
+        forEachPort(allInstances, [&](unsigned instance, unsigned port) {
+          ports.push_back(mstiPortIs(*published, instance, port));
+        });
+        std::shuffle(ports.begin(), ports.end(), std::mt19937(1));
+        sendChanges(socket, watch, published, changesOfAll,
+                    [&](std::uint32_t i) { ports[i % allPorts]->enabledNonceIs(i); });
+      },
+      [](int socket, Stopwatch& watch) {
+        auto const replicas = make<Dir>("replicas");
+        Connection connection(nullptr, replicas);
+        receiveAll(connection, socket, *replicas);
+        std::uint32_t heard = 0;
+        std::vector<Ptr<NonceCounter>> counters;
+        forEachPort(allInstances, [&](unsigned instance, unsigned port) {
+          auto const replica = mstiPort(*replicas, instance, port);
+          require(bool(replica), "every port arrives");
+          counters.push_back(Mox::watch<NonceCounter>(replica, &heard));
+        });
+        hearChanges(socket, watch, connection, changesOfAll, heard);
+      });
+}
+
+/// With `references`, each of the bridge's 64 ports refers to its entity in every instance. The
+/// entities are the same without.
+double firstSynchronisation(unsigned instances, bool references, std::size_t room) {
+  return seconds(
+      [=](int socket, Stopwatch& watch) {
+        auto const published = make<Dir>("published");
+        auto const bridge = rootIs<Stp::StpiConfig>(*published, "bridge");
+        forEachPort(instances, [&](unsigned instance, unsigned port) {
+          auto const target = mstiPortIs(*published, instance, port);
+          auto const holder = bridge->stpiPortConfigIs(portName(port));
+          if (references) holder->mstiPortConfigIs(instanceId(instance), target);
+        });
+        watch.start();
+        Connection connection(published, nullptr, withRoom(room));
+        sendAll(connection, socket, *published);
+        serve(connection, socket);
+      },
+      [=](int socket, Stopwatch& watch) {
+        auto const replicas = make<Dir>("replicas");
+        Connection connection(nullptr, replicas);
+        receiveAll(connection, socket, *replicas);
+        watch.stop();
+        auto const bridge = root<Stp::StpiConfig>(*replicas, "bridge");
+        forEachPort(instances, [&](unsigned instance, unsigned port) {
+          auto const target = mstiPort(*replicas, instance, port);
+          auto const holder = bridge->stpiPortConfig(portName(port));
+          require(target && holder, "every port arrives");
+          require(!references || holder->mstiPortConfig(instanceId(instance)) == target,
+                  "every reference arrives");
+        });
+      });
+}
+
+struct Benchmark {
+  char const* name;
+  std::uint32_t items;  // records, changes or ports
+  std::function<double()> run;
+  std::vector<double> times = {};
+};
+
+Benchmark sync(char const* name, unsigned instances, bool references, std::size_t room) {
+  return {name, instances * portsPerInstance,
+          [=] { return firstSynchronisation(instances, references, room); }};
+}
 
 }  // namespace
+}  // namespace bench
+
+int main(int argc, char** argv) {
+  using namespace bench;
+  char const* const wanted = argc > 1 ? argv[1] : "";
+  int const runs = argc > 2 ? std::atoi(argv[2]) : 5;
+  std::vector<Benchmark> benchmarks = {
+      {"changes/bare-records", changesOfOne, bareRecords},
+      {"changes/one-entity", changesOfOne, oneEntity},
+      {"changes/full-switch", changesOfAll, fullSwitch},
+      sync("sync/sixteenth", allInstances / 16, false, muchRoom),
+      sync("sync/quarter", allInstances / 4, false, muchRoom),
+      sync("sync/much-room/plain", allInstances, false, muchRoom),
+      sync("sync/much-room/references", allInstances, true, muchRoom),
+      sync("sync/1KiB/plain", allInstances, false, littleRoom),
+      sync("sync/1KiB/references", allInstances, true, littleRoom),
+  };
+  std::erase_if(benchmarks, [&](Benchmark const& one) { return !std::strstr(one.name, wanted); });
+  require(!benchmarks.empty() && runs > 0, "usage: log_bench [part of a name [runs]]");
+
+  // By turns, so that a busy minute of the machine slows all of them alike.
+  for (int run = 0; run < runs; ++run) {
+    for (Benchmark& benchmark : benchmarks) benchmark.times.push_back(benchmark.run());
+  }
+  std::printf("%zu-bit, median of %d\n%-26s %10s %8s %8s %8s %10s\n", 8 * sizeof(void*), runs, "",
+              "items", "seconds", "least", "most", "million/s");
+  for (auto& [name, items, run, times] : benchmarks) {
+    std::sort(times.begin(), times.end());
+    double const median = times[times.size() / 2];
+    std::printf("%-26s %10u %8.3f %8.3f %8.3f %10.2f\n", name, items, median, times.front(),
+                times.back(), items / median / 1e6);
+  }
+}

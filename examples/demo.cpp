@@ -14,10 +14,16 @@
 using Mox::NboAttrLog::Connection;
 
 // The library has no thread of its own: each process moves the bytes of its end of the connection.
-bool pump(Connection& connection, int socket, int milliseconds) {
+bool pump(Connection& connection, int socket) {
   bool const sends = !connection.toSend().empty();
   pollfd ready{socket, static_cast<short>(POLLIN | (sends ? POLLOUT : 0)), 0};
-  return poll(&ready, 1, milliseconds) == 0 || connection.pump(socket);
+  poll(&ready, 1, -1);
+  return connection.pump(socket);
+}
+
+void flush(Connection& connection, int socket) {
+  while (!connection.toSend().empty() && pump(connection, socket)) {
+  }
 }
 
 // The publisher: it changes its entities with ordinary setters.
@@ -28,13 +34,10 @@ void publish(int socket) {
   published->entityIs(port);
 
   Connection connection(published, nullptr);
-  for (std::uint32_t hello : {1, 5, 10}) {
-    pump(connection, socket, 100);
-    port->portHelloTimeIs(hello);
-  }
+  flush(connection, socket);  // the first state; changes made before it would be part of it
+  for (std::uint32_t hello : {1, 5, 10}) port->portHelloTimeIs(hello);
   port->guardIs(Stp::PortConfig::IntfGuardState::rootguardEnabled);
-  while (!connection.toSend().empty() && pump(connection, socket, 100)) {
-  }
+  flush(connection, socket);
 }
 
 // The other process: reactors hear what happens to the replicas.
@@ -60,7 +63,7 @@ void watch(int socket) {
   auto const replicas = Mox::make<Mox::Dir>("replicas");
   auto const ports = Mox::watch<PortsWatch>(replicas);
   Connection connection(nullptr, replicas);
-  while (pump(connection, socket, -1)) {
+  while (pump(connection, socket)) {
   }
   std::cout << "the publisher has left; " << replicas->entity("Et1")->name() << " stays as it was"
             << std::endl;
@@ -69,13 +72,17 @@ void watch(int socket) {
 int main() {
   int sockets[2];
   if (socketpair(AF_UNIX, SOCK_STREAM, 0, sockets) != 0) return 1;
-  if (fork() == 0) {
+  pid_t const watcher = fork();
+  if (watcher < 0) return 1;
+  if (watcher == 0) {
     close(sockets[0]);
     watch(sockets[1]);
     return 0;
   }
   close(sockets[1]);
   publish(sockets[0]);
-  close(sockets[0]);
-  wait(nullptr);
+  // Closing a socket with unread bytes in it would reset the connection under the other process.
+  shutdown(sockets[0], SHUT_WR);
+  int status = 0;
+  return waitpid(watcher, &status, 0) == watcher && status == 0 ? 0 : 1;
 }

@@ -159,7 +159,7 @@ class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
 
 /// Makes a reactor that watches the entity from now on. It hears as long as the caller keeps it.
 template <class Reactor, class... Args>
-Ptr<Reactor> watch(Ptr<Entity> const& entity, Args&&... args) {
+[[nodiscard]] Ptr<Reactor> watch(Ptr<Entity> const& entity, Args&&... args) {
   Ptr<Reactor> const reactor = make<Reactor>(std::forward<Args>(args)...);
   reactor->isRegisteredNotifieeIs(true);
   reactor->notifierIs(entity);
