@@ -2,7 +2,8 @@
 #
 # Compiles the model files, given in start-up order, and adds the result to the library <target>.
 # "Stp/StpTypes.model" becomes "Stp/StpTypes.h" for everyone who links the library. Call it once for
-# a library, in the folder that creates the target.
+# a library, in the folder that creates the target and after its target_link_libraries(): its models
+# may name the types of the libraries that it links.
 function(model_library target)
   set(generated ${PROJECT_BINARY_DIR}/generated)
   set(models)
@@ -19,15 +20,28 @@ function(model_library target)
   endforeach()
   list(APPEND sources ${generated}/${folder}/${target}Models.cpp)  # registers them all
 
-  list(TRANSFORM models PREPEND ${PROJECT_SOURCE_DIR}/ OUTPUT_VARIABLE inputs)
+  # MODEL_FILES of a library are its own and all that it can name, in start-up order.
+  set(used)
+  get_property(libraries TARGET ${target} PROPERTY LINK_LIBRARIES)
+  foreach(library IN LISTS libraries)
+    if(TARGET ${library})
+      get_property(files TARGET ${library} PROPERTY MODEL_FILES)
+      list(APPEND used ${files})
+    endif()
+  endforeach()
+  list(REMOVE_DUPLICATES used)
+  set(inputs ${used} ${models})
+  set_property(TARGET ${target} PROPERTY MODEL_FILES ${inputs})
+
+  list(TRANSFORM inputs PREPEND ${PROJECT_SOURCE_DIR}/)
   add_custom_command(
     OUTPUT ${headers} ${sources}
-    COMMAND modelc ${generated} . ${target} ${models}
+    COMMAND modelc ${generated} . ${target} ${models} --uses ${used}
     DEPENDS modelc ${inputs}
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
     COMMENT "Compiling the models of ${target}"
     VERBATIM)
   target_sources(${target}
     PRIVATE ${sources}
-    PUBLIC FILE_SET generated FILES ${headers})
+    PUBLIC FILE_SET generated TYPE HEADERS BASE_DIRS ${generated} FILES ${headers})
 endfunction()

@@ -1,142 +1,210 @@
-#include <cctype>
-#include <map>
-#include <set>
+// From what the files say to the checked model, type by type.
 
-#include "modelc/Writer.h"
+#include <algorithm>
+
+#include "modelc/Attributes.h"
 
 namespace modelc {
 
 namespace {
 
-bool isValue(std::string const& word) {
-  return !word.empty() && (std::isdigit(static_cast<unsigned char>(word[0])) || word[0] == '-');
+using Kind = Type::Kind;
+
+Kind kindOf(std::string const& keyword) {
+  return keyword == "enum"     ? Kind::enumeration
+         : keyword == "value"  ? Kind::value
+         : keyword == "layout" ? Kind::layout
+                               : Kind::entity;
 }
 
-/// Names that may be given once.
-class Names {
- public:
-  void add(Place const& place, std::string const& name) {
-    if (!names_.insert(name).second) {
-      throw ModelError(place, "expected another name than '" + name + "', which is taken");
+// The first number of a type without a base in its model. The levels before it are the framework's.
+int rootId(Kind kind) {
+  return 2 + idsPerLevel * (kind == Kind::entity ? 2 : kind == Kind::layout);
+}
+
+void checkEnumerators(syntax::Type const& written, Type& type) {
+  std::set<std::string> taken;
+  for (Enumerator const& e : written.enumerators) {
+    for (std::string const& name : {e.name, std::to_string(e.number)}) {
+      if (!taken.insert(name).second) {
+        throw ModelError(written.place,
+                         "expected another name than '" + name + "', which is taken");
+      }
     }
   }
+  type.enumerators = written.enumerators;
+  type.size = 4;
+}
 
- private:
-  std::set<std::string> names_;
-};
+void grow(Type& type, Type const& part, int count = 1) {
+  type.size += part.size * count;
+  type.sized = type.sized && part.sized;
+}
 
 class Checker {
  public:
-  Checker(Library const& library, File const& file) : library_(library), file_(file) {}
+  explicit Checker(std::deque<Type>& storage) : index_(storage) {}
 
-  void check(Enum const& enumeration) const {
-    Names names;
-    Names numbers;
-    for (Enumerator const& e : enumeration.enumerators) {
-      names.add(enumeration.place, e.name);
-      numbers.add(enumeration.place, std::to_string(e.number));
-    }
-  }
-
-  void check(Type const& type) const {
-    if (!type.base.empty()) needType(type, type.place, type.base);
-    Names names;
-    for (Enum const& nested : type.enums) {
-      names.add(nested.place, nested.name);
-      check(nested);
-    }
-    for (Attribute const& attribute : type.attributes) {
-      names.add(attribute.place, attribute.name);
-      needType(type, attribute.place, attribute.type);
-      if (!attribute.key.empty()) needType(type, attribute.place, attribute.key);
-      Options options = attribute.options;
-      if (options.take("constant") && attribute.initial.empty()) {
-        throw ModelError(attribute.place, "expected '" + attribute.name + " = VALUE, constant'");
-      }
-      if (auto const range = options.takeRange("within")) {
-        needLimit(type, attribute, range->first);
-        needLimit(type, attribute, range->second);
-      }
-      bool const indexed = Options(attribute.options).takeArguments("byte of").has_value();
-      if (type.kind == "value" && indexed != !attribute.key.empty()) {
-        throw ModelError(attribute.place, "expected '" + attribute.name + "[KEY], byte of SERIES'");
-      }
-      for (char const* const option : {"hash of", "byte of", "view of"}) {
-        if (auto const part = options.takeArguments(option)) {
-          std::string const& whole = part->front();
-          if (!find(type, whole.substr(0, whole.find('.')))) {
-            throw ModelError(attribute.place, "expected an attribute instead of '" + whole + "'");
-          }
-        }
-      }
-    }
-  }
+  /// Enters the names of a file's types. All files are declared before any is defined, so that a
+  /// name means the same wherever its type stands.
+  void declare(syntax::File const& file);
+  File define(syntax::File const& written);
 
  private:
-  Attribute const* find(Type const& type, std::string const& name) const {
-    for (Attribute const& attribute : type.attributes) {
-      if (attribute.name == name) return &attribute;
-    }
-    Type const* const base = type.base.empty() ? nullptr : library_.find(file_, type.base);
-    return base ? find(*base, name) : nullptr;
-  }
+  Type& declare(syntax::Type const& written, syntax::File const& file, Type const* outer);
+  Type const& define(syntax::Type const& written);
+  void checkBase(syntax::Type const& written, Type& type);
+  void checkValue(syntax::Type const& written, Type& type);
+  void checkLayout(syntax::Type const& written, Type& type);
+  void checkEntity(syntax::Type const& written, Type& type);
 
-  bool hasEnum(std::vector<Enum> const& enums, std::string const& name) const {
-    for (Enum const& e : enums) {
-      if (e.name == name) return true;
-    }
-    return false;
-  }
-
-  bool knows(Type const& type, std::string const& name) const {
-    if (cppType(name) != name || library_.find(file_, name)) return true;
-    std::size_t const scope = name.find("::");
-    if (scope != std::string::npos) {
-      // The types of other libraries come with their headers.
-      if (name.substr(0, scope) != file_.nameSpace) return true;
-      return knows(type, name.substr(scope + 2));
-    }
-    for (File const& file : library_.files()) {
-      if (file.nameSpace == file_.nameSpace && hasEnum(file.enums, name)) return true;
-    }
-    if (hasEnum(type.enums, name)) return true;
-    Type const* const base = type.base.empty() ? nullptr : library_.find(file_, type.base);
-    return base && knows(*base, name);
-  }
-
-  void needType(Type const& type, Place const& place, std::string const& name) const {
-    Type const* const found = library_.find(file_, name);
-    if (found && found->place.file == type.place.file && found->place.line >= type.place.line) {
-      throw ModelError(place, "expected a type declared further up instead of '" + name + "'");
-    }
-    if (!knows(type, name)) throw ModelError(place, "expected a type instead of '" + name + "'");
-  }
-
-  void needLimit(Type const& type, Attribute const& attribute, std::string const& limit) const {
-    Attribute const* const constant = find(type, limit);
-    if (isValue(limit) || (constant && Options(constant->options).take("constant"))) return;
-    throw ModelError(attribute.place, "expected a number or a constant instead of '" + limit + "'");
-  }
-
-  Library const& library_;
-  File const& file_;
+  TypeIndex index_;
+  std::map<syntax::Type const*, Type*> declared_;
 };
+
+void Checker::declare(syntax::File const& file) {
+  for (syntax::Type const& written : file.types) {
+    Type& type = declare(written, file, nullptr);
+    for (syntax::Type const& nested : written.enums) {
+      type.enums.push_back(&declare(nested, file, &type));
+    }
+  }
+}
+
+Type& Checker::declare(syntax::Type const& written, syntax::File const& file, Type const* outer) {
+  Type type;
+  type.kind = kindOf(written.keyword);
+  type.name = written.name;
+  type.nameSpace = outer ? outer->nameSpace : written.nameSpace;
+  type.outer = outer;
+  type.doc = written.doc;
+  type.header = file.path + ".h";
+  return *(declared_[&written] = &index_.declare(written.place, std::move(type)));
+}
+
+File Checker::define(syntax::File const& written) {
+  File file = {written.path, written.nameSpace, written.includes, {}};
+  auto const include = [&](Use const& used) {
+    if (used && !used->byHand() && used->header != file.path + ".h" &&
+        std::count(file.includes.begin(), file.includes.end(), used->header) == 0) {
+      file.includes.push_back(used->header);
+    }
+  };
+  for (syntax::Type const& declaration : written.types) {
+    Type const& type = define(declaration);
+    file.types.push_back(&type);
+    include(type.base);
+    for (Attribute const& attribute : type.attributes) {
+      include(attribute.type);
+      include(attribute.key);
+    }
+  }
+  return file;
+}
+
+Type const& Checker::define(syntax::Type const& written) {
+  Type& type = *declared_.at(&written);
+  if (type.kind == Kind::enumeration) {
+    checkEnumerators(written, type);
+  } else {
+    checkBase(written, type);
+    for (syntax::Type const& nested : written.enums) define(nested);
+    if (type.kind == Kind::value) checkValue(written, type);
+    if (type.kind == Kind::layout) checkLayout(written, type);
+    if (type.kind == Kind::entity) checkEntity(written, type);
+  }
+  index_.define(type);
+  return type;
+}
+
+void Checker::checkBase(syntax::Type const& written, Type& type) {
+  type.firstId = rootId(type.kind);
+  if (written.base.empty() && type.kind != Kind::entity) return;
+  type.base =
+      index_.resolve(written.place, written.base.empty() ? "Mox::Entity" : written.base, type);
+  if (type.base->kind == Kind::unknown) {
+    type.firstId += idsPerLevel;  // it is trusted to be a root of its kind
+  } else if (type.base->kind == type.kind) {
+    type.firstId = type.base->firstId + idsPerLevel;
+  } else {
+    expected(written.place,
+             (type.kind == Kind::entity ? "an " : "a ") + written.keyword + " as the base",
+             written.base);
+  }
+  grow(type, *type.base.type);
+}
+
+void Checker::checkValue(syntax::Type const& written, Type& type) {
+  Options options = written.options;
+  type.comparison = options.take("no comparison")   ? Type::Comparison::none
+                    : options.take("equality only") ? Type::Comparison::equality
+                                                    : Type::Comparison::order;
+  type.defaultOnly = options.take("default only");
+  options.finish("a value");
+  checkAttributes(index_, written.attributes, type);
+  for (Attribute const& attribute : type.attributes) {
+    if (attribute.kind == Attribute::Kind::member || attribute.kind == Attribute::Kind::series) {
+      grow(type, *attribute.type.type, attribute.count);
+    }
+  }
+}
+
+void Checker::checkLayout(syntax::Type const& written, Type& type) {
+  Options options = written.options;
+  auto const size = wholeNumber(options.takeWord("size").value_or(""));
+  if (!size) throw ModelError(written.place, "expected '" + type.name + ", size BYTES'");
+  type.printed = options.take("printed");
+  options.finish("a layout");
+  checkAttributes(index_, written.attributes, type);
+
+  // Behind a type that is taken on trust, only the assertions in the generated code can tell.
+  auto const endsAt = [&](Place const& place, std::string const& option, std::int64_t told) {
+    if (type.sized && told != type.size) {
+      expected(place, "'" + option + " " + std::to_string(type.size) + "'",
+               option + " " + std::to_string(told));
+    }
+    type.size = static_cast<int>(told);
+    type.sized = true;
+  };
+  for (std::size_t i = 0; i < type.attributes.size(); ++i) {
+    Attribute const& field = type.attributes[i];
+    if (field.kind != Attribute::Kind::member) continue;
+    endsAt(written.attributes[i].place, "at", field.offset);
+    grow(type, *field.type.type);
+  }
+  endsAt(written.place, "size", *size);
+}
+
+void Checker::checkEntity(syntax::Type const& written, Type& type) {
+  Options options = written.options;
+  type.virtualSetters = options.take("virtual setters");
+  type.root = options.take("root");
+  options.finish("an entity");
+  checkAttributes(index_, written.attributes, type);
+
+  for (Argument const& inherited : type.base->arguments) {
+    type.arguments.push_back({inherited.name, index_.use(*inherited.type.type, type)});
+  }
+  for (Attribute const& attribute : type.attributes) {
+    if (attribute.kind == Attribute::Kind::argument) {
+      type.arguments.push_back({attribute.name, attribute.type});
+    }
+  }
+  if (type.root && !type.arguments.empty()) {
+    expected(written.place, "a root without constructor arguments", type.arguments.front().name);
+  }
+}
 
 }  // namespace
 
-void check(Library const& library) {
-  std::map<std::string, Names> taken;
-  for (File const& file : library.files()) {
-    Checker const checker(library, file);
-    for (Enum const& e : file.enums) {
-      taken[file.nameSpace].add(e.place, e.name);
-      checker.check(e);
-    }
-    for (Type const& type : file.types) {
-      taken[file.nameSpace].add(type.place, type.name);
-      checker.check(type);
-    }
-  }
+Library check(std::vector<syntax::File> const& used, std::vector<syntax::File> const& own) {
+  Library library;
+  Checker checker(library.types);
+  for (syntax::File const& file : used) checker.declare(file);
+  for (syntax::File const& file : used) checker.define(file);
+  for (syntax::File const& file : own) checker.declare(file);
+  for (syntax::File const& file : own) library.files.push_back(checker.define(file));
+  return library;
 }
 
 }  // namespace modelc

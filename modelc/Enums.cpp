@@ -4,9 +4,8 @@ namespace modelc {
 
 namespace {
 
-// The functions of an enumeration that bear its name. `keyword` is "static" in a class and "inline"
-// elsewhere.
-constexpr char const* functions = R"(
+// The functions of an enumeration that bear its name.
+constexpr char const* functions = R"(using @name@_GenericIf_ = Mox::ValueIf<@name@>;
 @keyword@ Mox::MoxType* _fwkType_@name@() { return @id@__table.type(); }
 @keyword@ Mox::Ptr<Mox::GenericIf> @name@_GenericIf_Is(@name@ value, bool isConst) {
   return @name@_GenericIf_::GenericIf_Is(value, isConst);
@@ -20,64 +19,69 @@ constexpr char const* functions = R"(
 }
 )";
 
-std::string declaration(Enum const& enumeration) {
-  std::string values;
-  for (Enumerator const& e : enumeration.enumerators) {
-    values += "  " + e.name + " = " + std::to_string(e.number) + ",\n";
-  }
-  return "enum class " + enumeration.name + " : std::int32_t {\n" + values + "};\n";
+constexpr char const* tableDeclaration = "@api@ extern Mox::TypeTable const @id@__table;\n";
+
+// What stands at namespace level, also for an enumeration that is nested in a class.
+constexpr char const* description =
+    R"(inline Mox::TypeTable const& moxTable(@type@) { return @id@__table; }
+using @id@__Type = Mox::ValueType<@type@>;
+)";
+
+std::string idOf(Type const& type) {
+  return (type.outer ? type.outer->name + "_" : "") + type.name;
 }
 
-std::string table(File const& file, Enum const& enumeration, std::string const& type,
-                  std::string const& id) {
-  std::string rows;
-  for (Enumerator const& e : enumeration.enumerators) {
-    rows += "    Mox::enumeratorRow<" + type + ">(\"" + e.name + "\", " + std::to_string(e.number) +
-            "),\n";
+Fields namesOf(Type const& type) {
+  return {{"name", type.name},
+          {"type", type.scopeName()},
+          {"fullName", type.fullName()},
+          {"id", idOf(type)},
+          {"keyword", type.outer ? "static" : "inline"}};
+}
+
+std::string declaration(Type const& type) {
+  std::string values;
+  for (Enumerator const& e : type.enumerators) {
+    values += "  " + e.name + " = " + std::to_string(e.number) + ",\n";
   }
-  return fill(R"(
-static constinit Mox::MoxAttr const @id@__rows[] = {
-@rows@};
+  return type.doc + "enum class " + type.name + " : std::int32_t {\n" + values + "};\n";
+}
+
+std::string table(Type const& type) {
+  std::string rows;
+  for (Enumerator const& e : type.enumerators) {
+    rows +=
+        "    Mox::enumeratorRow<@type@>(\"" + e.name + "\", " + std::to_string(e.number) + "),\n";
+  }
+  return fill("\nstatic constinit Mox::MoxAttr const @id@__rows[] = {\n" + rows + R"(};
 constinit Mox::TypeTable const @id@__table = {
-    "@ns@::@type@", Mox::TypeTable::Kind::enumeration, sizeof(@type@), nullptr,
+    "@fullName@", Mox::TypeTable::Kind::enumeration, sizeof(@type@), nullptr,
     @id@__rows, [] { return Mox::typeObject<@id@__Type>(@id@__table); }};
 )",
-              {{"ns", file.nameSpace}, {"type", type}, {"id", id}, {"rows", rows}});
+              namesOf(type));
 }
 
 }  // namespace
 
-void writeEnum(Library const& library, File const& file, Enum const& enumeration, Code& code) {
-  std::string const& name = enumeration.name;
-  code.header += "\n" + enumeration.doc + declaration(enumeration) +
-                 fill(R"(
-@api@ extern Mox::TypeTable const @name@__table;
-inline Mox::TypeTable const& moxTable(@name@) { return @name@__table; }
-using @name@__Type = Mox::ValueType<@name@>;
-using @name@_GenericIf_ = Mox::ValueIf<@name@>;
-)",
-                      {{"api", library.api()}, {"name", name}}) +
-                 fill(functions, {{"keyword", "inline"}, {"name", name}, {"id", name}});
-  code.source += table(file, enumeration, name, name);
+std::string tableName(Type const& type) {
+  return type.kind == Type::Kind::enumeration ? idOf(type) + "__table" : type.name + "::moxTable";
 }
 
-NestedEnum nestedEnum(Library const& library, File const& file, std::string const& scope,
-                      Enum const& enumeration) {
-  std::string const& name = enumeration.name;
-  std::string const id = scope + "_" + name;
-  std::string const type = scope + "::" + name;
-  NestedEnum result;
-  result.before = fill("@api@ extern Mox::TypeTable const @id@__table;\n",
-                       {{"api", library.api()}, {"id", id}});
-  result.inside = declaration(enumeration) + "using " + name + "_GenericIf_ = Mox::ValueIf<" +
-                  name + ">;" +
-                  fill(functions, {{"keyword", "static"}, {"name", name}, {"id", id}});
-  result.behind = fill(R"(
-inline Mox::TypeTable const& moxTable(@type@) { return @id@__table; }
-using @id@__Type = Mox::ValueType<@type@>;
-)",
-                       {{"type", type}, {"id", id}});
-  result.source = table(file, enumeration, type, id);
+void writeEnum(Type const& type, Code& code) {
+  code.header += "\n" + declaration(type) + "\n" +
+                 fill(std::string(tableDeclaration) + description + functions, namesOf(type));
+  code.source += table(type);
+}
+
+NestedEnums nestedEnums(Type const& type) {
+  NestedEnums result;
+  for (Type const* const nested : type.enums) {
+    Fields const names = namesOf(*nested);
+    result.before += fill(tableDeclaration, names);
+    result.inside += indented(declaration(*nested) + fill(functions, names)) + "\n";
+    result.behind += "\n" + fill(description, names);
+    result.source += table(*nested);
+  }
   return result;
 }
 

@@ -1,95 +1,160 @@
 #pragma once
 
-#include <optional>
-#include <stdexcept>
-#include <string>
-#include <vector>
+// The checked model: every name resolved, every option read, every attribute numbered. The writers
+// only read it, and whatever it can hold they can write.
+
+#include <deque>
+
+#include "modelc/Syntax.h"
 
 namespace modelc {
 
-/// Where a model file says something, for messages.
-struct Place {
-  std::string file;
-  int line = 0;
+struct Type;
+
+/// Each class level has this many attribute numbers.
+constexpr int idsPerLevel = 128;
+
+/// A type as one class names it.
+struct Use {
+  Type const* type = nullptr;
+  std::string cpp;  // means that type within the class
+
+  explicit operator bool() const { return type != nullptr; }
+  Type const* operator->() const { return type; }
+
+  /// How a function takes a value of the type.
+  std::string parameter() const;
 };
 
-/// A fault in a model file: "Stp/StpTypes.model:12: expected an attribute's name".
-class ModelError : public std::runtime_error {
- public:
-  ModelError(Place const& place, std::string const& what)
-      : std::runtime_error(place.file + ":" + std::to_string(place.line) + ": " + what) {}
+/// A default, a constant's value or a limit.
+struct Literal {
+  std::string cpp;               // between braces it initialises the type; empty: its default value
+  std::optional<double> number;  // if the compiler can tell
 };
 
-/// What follows a declaration after a comma: "within 1 .. 10", "fixed", "bits 4 .. 7".
-class Options {
- public:
-  Place place;
+struct Limit {
+  Literal value;
+  std::string text;  // how the range error names it
+};
 
-  void add(std::vector<std::string> words) { left_.push_back(std::move(words)); }
+struct Limits {
+  Limit low;
+  Limit high;
+};
 
-  /// Takes the option that consists of these words.
-  bool take(std::string const& words);
-  /// Takes the option that begins with these words; returns the words behind them.
-  std::optional<std::vector<std::string>> takeArguments(std::string const& words);
-  /// The same for an option with two ends, "within 1 .. 10"; one end alone stands for both.
-  std::optional<std::pair<std::string, std::string>> takeRange(std::string const& words);
-  /// Raises unless every option has been taken.
-  void finish(std::string const& of) const;
-
- private:
-  std::vector<std::vector<std::string>> left_;
+/// An argument of an entity's constructor, behind the name.
+struct Argument {
+  std::string name;
+  Use type;
 };
 
 struct Attribute {
-  Place place;
-  std::string type;  // as written
-  std::string name;
-  int series = 0;   // "x0 .. x15" is one attribute `x` of 16 values
-  std::string key;  // of "x[Key]"
-  std::string initial;
-  Options options;
-};
+  enum class Kind {
+    constant,
+    member,    // stored: a value's member, a layout's field, an entity's setting
+    computed,  // its body is written by hand
+    // Of values:
+    series,
+    bits,
+    hash,
+    byte,
+    // Of layouts:
+    view,
+    // Of entities:
+    argument,
+    values,
+    references,
+    owned,
+  };
 
-struct Enumerator {
+  Kind kind = Kind::member;
   std::string name;
-  long number;
-};
+  std::string doc;
+  int id = 0;     // of a series, that of its first value
+  int count = 1;  // the values of a series, each with a number
+  Use type;
+  Use key;
+  Literal initial;
+  std::optional<Limits> limits;
 
-struct Enum {
-  Place place;
-  std::string doc;  // the comment right in front of it, which its class gets too
-  std::string name;
-  std::vector<Enumerator> enumerators;
+  bool readOnly = false;  // a fixed member, or computed without a setter
+  bool counter = false;
+  bool local = false;
+  int offset = 0;  // of a layout's field
+  int lowBit = 0;
+  int highBit = 0;
+  std::string source;  // the attribute that a hash, a byte or a view is taken from
+  std::string part;    // what a view shows of it
+  std::vector<Argument> memberArguments;  // with which an owned collection makes a member
 };
 
 struct Type {
-  Place place;
-  std::string doc;
-  std::string kind;  // value, layout, entity
+  enum class Kind {
+    boolean,
+    number,
+    real,
+    text,
+    enumeration,
+    value,
+    layout,
+    entity,
+    unknown,  // written by hand, and taken for whatever its use needs
+  };
+  enum class Comparison { none, equality, order };
+
+  Kind kind = Kind::unknown;
   std::string name;
-  std::string base;
-  Options options;
-  std::vector<Enum> enums;
+  std::string nameSpace;
+  Type const* outer = nullptr;  // of a nested enumeration
+  std::string doc;
+  std::string cpp;     // of a built-in type
+  std::string header;  // that the compiler writes for it; empty for a type written by hand
+  int size = 0;        // in bytes in the 32-bit product, without padding; at least, unless `sized`
+  bool sized = true;
+
+  Use base;         // every entity of a model has one
+  int firstId = 2;  // of its own attributes
+  std::vector<Enumerator> enumerators;
+  std::vector<Type const*> enums;
   std::vector<Attribute> attributes;
+
+  // Of values:
+  Comparison comparison = Comparison::order;
+  bool defaultOnly = false;
+  // Of layouts:
+  bool printed = false;
+  // Of entities:
+  bool virtualSetters = false;
+  bool root = false;
+  std::vector<Argument> arguments;  // those of the bases first
+
+  bool byHand() const { return header.empty(); }
+  /// The name within its namespace: "RstpBpduFlags::PortRole".
+  std::string scopeName() const { return outer ? outer->name + "::" + name : name; }
+  std::string fullName() const { return (nameSpace.empty() ? "" : nameSpace + "::") + scopeName(); }
+  /// The attribute of that name, inherited ones included, or null.
+  Attribute const* find(std::string const& attribute) const;
+  /// The one member from which a value is constructed, or null.
+  Attribute const* onlyMember() const;
 };
 
-/// One model file. `order` tells how types and enumerations follow each other.
 struct File {
-  struct Item {
-    bool isEnum;
-    std::size_t index;
-  };
-
   std::string path;  // without ".model"
   std::string nameSpace;
   std::vector<std::string> includes;
-  std::vector<Enum> enums;
-  std::vector<Type> types;
-  std::vector<Item> order;
+  std::vector<Type const*> types;  // in order of declaration, without the nested ones
 
   std::string stem() const { return path.substr(path.rfind('/') + 1); }
 };
 
-File parse(std::string const& path, std::string const& text);
+/// The model files of one library, in start-up order.
+struct Library {
+  std::vector<File> files;
+  std::deque<Type> types;  // all that the files point to, those of other libraries too
+};
+
+/// Checks a library's `own` files, which may name the types of the `used` ones. Raises a ModelError
+/// at the first fault.
+Library check(std::vector<syntax::File> const& used, std::vector<syntax::File> const& own);
 
 }  // namespace modelc

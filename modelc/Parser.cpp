@@ -1,9 +1,10 @@
 #include <algorithm>
 #include <cctype>
+#include <limits>
 #include <sstream>
 #include <utility>
 
-#include "modelc/Model.h"
+#include "modelc/Syntax.h"
 
 namespace modelc {
 
@@ -18,11 +19,36 @@ std::vector<std::string> wordsOf(std::string const& text) {
   return words;
 }
 
+std::string withoutComment(std::string text) {
+  text = text.substr(0, text.find('#'));
+  return text.substr(0, text.find_last_not_of(" \t\r") + 1);
+}
+
+// Names go into the C++ as they stand.
+void checkName(Place const& place, std::string const& name) {
+  static std::vector<std::string> const keywords = wordsOf(
+      "alignas alignof and and_eq asm auto bitand bitor bool break case catch char char8_t "
+      "char16_t char32_t class co_await co_return co_yield compl concept const const_cast "
+      "consteval constexpr constinit continue decltype default delete do double dynamic_cast else "
+      "enum explicit export extern false float for friend goto if inline int long mutable "
+      "namespace new noexcept not not_eq nullptr operator or or_eq private protected public "
+      "register reinterpret_cast requires return short signed sizeof static static_assert "
+      "static_cast struct switch template this thread_local throw true try typedef typeid typename "
+      "union unsigned using virtual void volatile wchar_t while xor xor_eq");
+  if (!std::isalpha(static_cast<unsigned char>(name[0])) ||
+      !std::all_of(name.begin(), name.end(), isWordChar)) {
+    expected(place, "a name", name);
+  }
+  if (std::count(keywords.begin(), keywords.end(), name) != 0) {
+    expected(place, "a name that is no C++ keyword", name);
+  }
+}
+
 // The words of one line: names with their scope, numbers, and signs.
 class Line {
  public:
   Line(Place place, std::string const& text) : place_(std::move(place)) {
-    for (std::size_t i = 0; i < text.size() && text[i] != '#';) {
+    for (std::size_t i = 0; i < text.size();) {
       std::size_t end = i + 1;
       if (std::isspace(static_cast<unsigned char>(text[i]))) {
         i = end;
@@ -68,6 +94,12 @@ class Line {
     if (!isWordChar(peek()[0]) && peek()[0] != '-') expected(what);
     return words_[next_++];
   }
+  /// A name that is being declared.
+  std::string name(std::string const& what) {
+    std::string const result = word(what);
+    checkName(place_, result);
+    return result;
+  }
   void needEnd() const {
     if (!atEnd()) expected("the end of the line");
   }
@@ -94,45 +126,61 @@ class Line {
   std::size_t next_ = 0;
 };
 
-long numberOf(Line const& line, std::string const& word) {
-  try {
-    std::size_t used = 0;
-    long const number = std::stol(word, &used, 0);
-    if (used == word.size()) return number;
-  } catch (std::logic_error const&) {
-  }
-  throw ModelError(line.place(), "expected a number instead of '" + word + "'");
-}
-
 // "PortState: discarding, learning, forwarding", each one more than the one before unless told.
-Enum parseEnum(Line& line) {
-  Enum result;
+syntax::Type parseEnum(Line& line) {
+  syntax::Type result;
   result.place = line.place();
-  result.name = line.word("the enumeration's name");
+  result.keyword = "enum";
+  result.name = line.name("the enumeration's name");
   line.need(":");
-  long next = 0;
+  std::int64_t next = 0;
   do {
-    std::string const name = line.word("an enumerator's name");
-    if (line.take("=")) next = numberOf(line, line.word("a number"));
-    result.enumerators.push_back({name, next++});
+    std::string const name = line.name("an enumerator's name");
+    if (line.take("=")) {
+      std::string const word = line.word("a number");
+      auto const number = wholeNumber(word);
+      if (!number) expected(line.place(), "a number", word);
+      next = *number;
+    }
+    if (!std::in_range<std::int32_t>(next)) {
+      expected(line.place(), "a signed number of 32 bits", std::to_string(next));
+    }
+    result.enumerators.push_back({name, static_cast<std::int32_t>(next++)});
   } while (line.take(","));
   line.needEnd();
   return result;
 }
 
+// "entity PortConfig : PortConfigBase, root".
+syntax::Type parseType(Line& line) {
+  if (line.take("enum")) return parseEnum(line);
+  syntax::Type result;
+  result.place = line.place();
+  result.keyword = line.word("a declaration");
+  if (result.keyword != "value" && result.keyword != "layout" && result.keyword != "entity") {
+    throw ModelError(line.place(), "expected namespace, include, enum, value, layout or entity");
+  }
+  result.name = line.name("the type's name");
+  if (line.take(":")) result.base = line.word("the type's base");
+  result.options = line.options();
+  return result;
+}
+
 // "U32 portHelloTime = 2, within 1 .. 10", "U8 byte0 .. byte15", "PortMode portMode[String]".
-Attribute parseAttribute(Line& line) {
-  Attribute result;
+syntax::Attribute parseAttribute(Line& line) {
+  syntax::Attribute result;
   result.place = line.place();
   result.type = line.word("an attribute's type");
-  result.name = line.word("an attribute's name");
+  result.name = line.name("an attribute's name");
   if (line.take("..")) {
-    std::string const last = line.word("the last name of the series");
+    std::string const last = line.name("the last name of the series");
     std::string const stem = result.name.substr(0, result.name.size() - 1);
-    if (result.name != stem + "0" || last.compare(0, stem.size(), stem) != 0) {
-      line.expected("a series from " + stem + "0");
+    auto const highest =
+        last.starts_with(stem) ? wholeNumber(last.substr(stem.size())) : std::nullopt;
+    if (result.name != stem + "0" || !highest || *highest >= std::numeric_limits<int>::max()) {
+      throw ModelError(line.place(), "expected a series 'NAME0 .. NAME<number>'");
     }
-    result.series = static_cast<int>(numberOf(line, last.substr(stem.size()))) + 1;
+    result.series = static_cast<int>(*highest) + 1;
     result.name = stem;
   }
   if (line.take("[")) {
@@ -144,7 +192,31 @@ Attribute parseAttribute(Line& line) {
   return result;
 }
 
+std::string parseNamespace(Line& line) {
+  std::string const name = line.word("the namespace");
+  line.needEnd();
+  for (std::size_t start = 0, end = 0; end != std::string::npos; start = end + 2) {
+    end = name.find("::", start);
+    checkName(line.place(), name.substr(start, end - start));
+  }
+  return name;
+}
+
 }  // namespace
+
+void expected(Place const& place, std::string const& what, std::string const& found) {
+  throw ModelError(place, "expected " + what + " instead of '" + found + "'");
+}
+
+std::optional<std::int64_t> wholeNumber(std::string const& word) {
+  try {
+    std::size_t used = 0;
+    std::int64_t const number = std::stoll(word, &used, 0);
+    if (used == word.size()) return number;
+  } catch (std::logic_error const&) {
+  }
+  return std::nullopt;
+}
 
 bool Options::take(std::string const& words) {
   std::vector<std::string> const wanted = wordsOf(words);
@@ -171,7 +243,14 @@ std::optional<std::vector<std::string>> Options::takeArguments(std::string const
   return std::nullopt;
 }
 
-std::optional<std::pair<std::string, std::string>> Options::takeRange(std::string const& words) {
+std::optional<std::string> Options::takeWord(std::string const& words) {
+  auto const rest = takeArguments(words);
+  if (!rest) return std::nullopt;
+  if (rest->size() != 1) throw ModelError(place, "expected one word behind '" + words + "'");
+  return rest->front();
+}
+
+std::optional<Options::Range> Options::takeRange(std::string const& words) {
   auto const range = takeArguments(words);
   if (!range) return std::nullopt;
   if (range->size() == 1) return std::pair(range->front(), range->front());
@@ -188,7 +267,7 @@ void Options::finish(std::string const& of) const {
   throw ModelError(place, of + " has no option '" + words + "'");
 }
 
-File parse(std::string const& path, std::string const& text) {
+syntax::File syntax::parse(std::string const& path, std::string const& text) {
   File file;
   file.path = path.substr(0, path.rfind(".model"));
   std::istringstream in(text);
@@ -196,57 +275,44 @@ File parse(std::string const& path, std::string const& text) {
   std::string comment;
   for (std::string source; std::getline(in, source);) {
     Place const place{path, ++number};
-    if (source.starts_with("#")) {
-      comment += "///" + source.substr(1) + "\n";
+    std::size_t const start = source.find_first_not_of(" \t");
+    if (start != std::string::npos && source[start] == '#') {
+      comment += "///" + source.substr(start + 1) + "\n";
       continue;
     }
     std::string const doc = std::exchange(comment, "");
+    source = withoutComment(source);
     // A declaration goes on behind a comma at the end of its line.
-    for (std::string more; !source.empty() && source.back() == ',' && std::getline(in, more);) {
-      source += more;
-      ++number;
+    for (std::string more; source.ends_with(',') && std::getline(in, more); ++number) {
+      source += withoutComment(more);
     }
     Line line(place, source);
     if (line.atEnd()) continue;
-    bool const indented = std::isspace(static_cast<unsigned char>(source[0]));
-    if (indented) {
-      if (file.order.empty() || file.order.back().isEnum) line.expected("a type to belong to");
+    if (start != 0) {
+      if (file.types.empty() || file.types.back().keyword == "enum") {
+        line.expected("a type to belong to");
+      }
       Type& type = file.types.back();
       if (line.take("enum")) {
-        type.enums.push_back(parseEnum(line));
+        type.enums.emplace_back(parseEnum(line)).doc = doc;
       } else {
-        type.attributes.push_back(parseAttribute(line));
+        type.attributes.emplace_back(parseAttribute(line)).doc = doc;
       }
     } else if (line.take("namespace")) {
-      file.nameSpace = line.word("the namespace");
-      line.needEnd();
+      if (!file.nameSpace.empty()) throw ModelError(place, "expected one namespace in a file");
+      file.nameSpace = parseNamespace(line);
     } else if (line.take("include")) {
-      std::string header;
-      while (!line.atEnd()) {
-        header += line.peek();
-        line.take(line.peek());
-      }
-      file.includes.push_back(header);
-    } else if (line.take("enum")) {
-      file.order.push_back({true, file.enums.size()});
-      file.enums.push_back(parseEnum(line));
-      file.enums.back().doc = doc;
+      if (line.atEnd()) line.expected("a header");
+      std::string& header = file.includes.emplace_back();
+      for (; !line.atEnd(); line.take(line.peek())) header += line.peek();
     } else {
-      Type type;
-      type.place = place;
+      if (file.nameSpace.empty()) throw ModelError(place, "expected a namespace");
+      Type& type = file.types.emplace_back(parseType(line));
       type.doc = doc;
-      type.kind = line.word("a declaration");
-      if (type.kind != "value" && type.kind != "layout" && type.kind != "entity") {
-        throw ModelError(place, "expected namespace, include, enum, value, layout or entity");
-      }
-      type.name = line.word("the type's name");
-      if (line.take(":")) type.base = line.word("the type's base");
-      type.options = line.options();
-      file.order.push_back({false, file.types.size()});
-      file.types.push_back(std::move(type));
+      type.nameSpace = file.nameSpace;
     }
   }
-  if (file.nameSpace.empty()) throw ModelError({path, number}, "expected a namespace");
+  if (file.types.empty()) throw ModelError({path, number}, "expected a type");
   return file;
 }
 

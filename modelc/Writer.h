@@ -1,17 +1,10 @@
 #pragma once
 
-#include <string>
-#include <utility>
-#include <vector>
+// The writers turn the checked model into C++. They look nothing up and refuse nothing.
 
 #include "modelc/Model.h"
 
 namespace modelc {
-
-using Fields = std::vector<std::pair<char const*, std::string>>;
-
-/// Puts values in place of the names between @ signs: "int @name@;".
-std::string fill(std::string text, Fields const& values);
 
 /// The two halves of the C++ that a model file becomes.
 struct Code {
@@ -19,68 +12,69 @@ struct Code {
   std::string source;
 };
 
-/// All model files of one library, and what they say of each other's types.
-class Library {
- public:
-  Library(std::string name, std::vector<File> files);
-
-  std::string const& name() const { return name_; }
-  /// The macro that exports the library's symbols.
-  std::string api() const;
-  std::vector<File> const& files() const { return files_; }
-
-  /// The type of that name in `file`'s namespace, or null for one of another library.
-  Type const* find(File const& file, std::string const& name) const;
-
-  /// The number of a type's first attribute; each class level below the root has 128.
-  int firstId(File const& file, Type const& type) const;
-  /// Whether the type has comparison operators.
-  bool compares(File const& file, std::string const& type) const;
-  /// How a value of the type is handed to a function.
-  std::string parameter(File const& file, std::string const& type) const;
-
- private:
-  int smallSize(File const& file, std::string const& type) const;
-
-  std::string name_;
-  std::vector<File> files_;
+/// How a library marks what it offers to its users.
+struct Export {
+  std::string macro;
+  std::string header;  // that defines it; empty for the framework's own
 };
 
-/// Raises where a model names something that is not there, or twice.
-void check(Library const& library);
+Code writeFile(File const& file, Export const& api);
+/// The list by which the library registers its types, and its manifest of their names.
+std::string writeRegistration(std::string const& name, Library const& library);
 
-/// The C++ name of a type that a model file names.
-std::string cppType(std::string const& type);
+// One type at namespace level. The code has "@api@" for the library's export macro.
 
-/// What the texts of one attribute have in common: type, parameter, class, name, initial, set.
-Fields fieldsOf(Library const& library, File const& file, Type const& type,
-                Attribute const& attribute);
+void writeEnum(Type const& type, Code& code);
+void writeValue(Type const& type, Code& code);
+void writeLayout(Type const& type, Code& code);
+void writeEntity(Type const& type, Code& code);
 
-Code writeFile(Library const& library, File const& file);
-/// An enumeration at namespace level.
-void writeEnum(Library const& library, File const& file, Enum const& enumeration, Code& code);
+// What the writers share.
 
-/// An enumeration nested in a class: what stands in front of the class, in it (public) and behind
-/// it; `source` is part of the file's source.
-struct NestedEnum {
+using Fields = std::vector<std::pair<char const*, std::string>>;
+
+/// Puts values in place of the names between @ signs: "int @name@;".
+std::string fill(std::string text, Fields const& values);
+/// The same lines, two blanks further in.
+std::string indented(std::string const& text);
+/// The text and an empty line behind it, or nothing.
+std::string paragraph(std::string const& text);
+
+/// What the texts of one attribute have in common: class, doc, name, set, id, type, parameter,
+/// result and initial.
+Fields fieldsOf(Type const& type, Attribute const& attribute);
+/// The statement that raises the range error if `value` is beyond the attribute's limits, and
+/// `onlyIf` holds; empty if it has none.
+std::string limitCheck(Type const& type, Attribute const& attribute, std::string const& value,
+                       std::string const& onlyIf = "");
+
+/// The parts of a class that every kind of type has, attribute by attribute.
+struct ClassParts {
+  std::string constants;
+  std::string operations;
+  std::string fields;
+  std::string rows;
+
+  void addConstant(Fields const& names);
+  /// "memberRow<...>(...)", with `names` put in.
+  void addRow(std::string const& row, Fields const& names);
+};
+
+/// Writes a class with its nested enumerations, its constants, its table and its type object.
+/// `text` is its definition, with "@common@" for all that and "@private@" for its private part.
+/// `tableEnd` is what its table holds behind the accessor of the type object.
+void writeClass(Type const& type, ClassParts const& parts, std::string const& text,
+                std::string const& baseTable, std::string const& tableEnd, Code& code);
+
+/// What a nested enumeration puts in front of its class, into it and behind it.
+struct NestedEnums {
   std::string before;
   std::string inside;
   std::string behind;
   std::string source;
 };
-NestedEnum nestedEnum(Library const& library, File const& file, std::string const& scope,
-                      Enum const& enumeration);
-
-void writeValue(Library const& library, File const& file, Type const& type, Code& code);
-void writeLayout(Library const& library, File const& file, Type const& type, Code& code);
-void writeEntity(Library const& library, File const& file, Type const& type, Code& code);
-
-/// The definitions that each value and layout has: its rows, its table (`base` is that of a C++
-/// type, or empty) and the accessor of its type object.
-std::string writeTable(File const& file, Type const& type, std::string const& base,
-                       std::string const& rows);
-
-/// The list by which the library registers its types, and its manifest of their names.
-std::string writeRegistration(Library const& library);
+NestedEnums nestedEnums(Type const& type);
+/// The name of a type's table within its namespace.
+std::string tableName(Type const& type);
 
 }  // namespace modelc

@@ -1,5 +1,6 @@
 // The model compiler: reads the model files of a library and writes the C++ of their types.
 
+#include <cctype>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -26,29 +27,47 @@ void write(std::filesystem::path const& path, std::string const& text) {
   if (!out.flush()) throw std::runtime_error("cannot write " + path.string());
 }
 
+// A folder with an Export.h has the library's own macro, STP_API for "stp".
+modelc::Export exportOf(std::string library, std::filesystem::path const& source,
+                        std::filesystem::path const& folder) {
+  if (!std::filesystem::exists(source / folder / "Export.h")) return {"MOX_API", ""};
+  for (char& c : library) c = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
+  return {library + "_API", (folder / "Export.h").string()};
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc < 5) {
-    std::cerr << "usage: modelc OUTPUT-FOLDER SOURCE-FOLDER LIBRARY MODEL-FILE...\n"
-                 "Name the model files as the source folder holds them, in start-up order.\n";
+  if (argc < 5 || argv[4] == std::string("--uses")) {
+    std::cerr << "usage: modelc OUTPUT-FOLDER SOURCE-FOLDER LIBRARY MODEL-FILE... "
+                 "[--uses MODEL-FILE...]\n"
+                 "Name the model files as the source folder holds them, in start-up order.\n"
+                 "Those behind --uses belong to other libraries; no code is written for them.\n";
     return 2;
   }
   try {
     std::filesystem::path const output = argv[1];
     std::filesystem::path const source = argv[2];
-    std::vector<modelc::File> files;
-    for (int i = 4; i < argc; ++i) files.push_back(modelc::parse(argv[i], read(source / argv[i])));
-    modelc::Library const library(argv[3], std::move(files));
-    modelc::check(library);
+    std::string const name = argv[3];
+    std::vector<modelc::syntax::File> own;
+    std::vector<modelc::syntax::File> used;
+    auto* files = &own;
+    for (std::string const& argument : std::vector<std::string>(argv + 4, argv + argc)) {
+      if (argument == "--uses") {
+        files = &used;
+      } else {
+        files->push_back(modelc::syntax::parse(argument, read(source / argument)));
+      }
+    }
+    modelc::Library const library = modelc::check(used, own);
     std::filesystem::path folder;
-    for (modelc::File const& file : library.files()) {
-      modelc::Code const code = modelc::writeFile(library, file);
+    for (modelc::File const& file : library.files) {
+      folder = std::filesystem::path(file.path).parent_path();
+      modelc::Code const code = modelc::writeFile(file, exportOf(name, source, folder));
       write(output / (file.path + ".h"), code.header);
       write(output / (file.path + ".cpp"), code.source);
-      folder = std::filesystem::path(file.path).parent_path();
     }
-    write(output / folder / (library.name() + "Models.cpp"), modelc::writeRegistration(library));
+    write(output / folder / (name + "Models.cpp"), modelc::writeRegistration(name, library));
   } catch (std::exception const& error) {
     std::cerr << error.what() << "\n";
     return 1;

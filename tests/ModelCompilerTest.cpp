@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
+#include <sstream>
 
 namespace {
 
@@ -19,15 +20,27 @@ class ModelCompiler : public testing::Test {
   }
   ~ModelCompiler() override { std::filesystem::remove_all(folder_); }
 
-  /// What the compiler says to a model file.
+  /// What the compiler says to a model file, which may use that of another library.
   std::string compile(std::string const& model) {
     std::ofstream(folder_ / "Net.model") << model;
-    std::string const command =
-        MODELC " " + (folder_ / "out").string() + " " + folder_.string() + " net Net.model 2>&1";
+    std::ofstream(folder_ / "Used.model") << "namespace Used\n"
+                                             "enum Speed: slow = 1, fast\n"
+                                             "value Hops\n  U8 value = 1, within 1 .. 40\n"
+                                             "value Pair\n  U8 a\n  U8 b\n"
+                                             "layout Frame, size 1\n  U8 kind, at 0\n"
+                                             "entity Device\n  U8 slot, argument\n";
+    std::string const command = MODELC " " + (folder_ / "out").string() + " " + folder_.string() +
+                                " net Net.model --uses Used.model 2>&1";
     std::unique_ptr<FILE, int (*)(FILE*)> const pipe(popen(command.c_str(), "r"), &pclose);
     std::string said;
     for (int c; (c = std::fgetc(pipe.get())) != EOF;) said += static_cast<char>(c);
     return said;
+  }
+
+  std::string written(char const* file) const {
+    std::ostringstream text;
+    text << std::ifstream(folder_ / "out" / file).rdbuf();
+    return text.str();
   }
 
   std::filesystem::path folder_;
@@ -35,48 +48,158 @@ class ModelCompiler : public testing::Test {
 
 TEST_F(ModelCompiler, TellsWhereAModelIsWrongAndWhatItExpected) {
   struct {
-    char const* model;
+    char const* model;  // behind the line that names its namespace
     char const* message;
   } const cases[] = {
-      {"value Port\n", "Net.model:1: expected a namespace\n"},
-      {"namespace Net\n\nport Port\n",
-       "Net.model:3: expected namespace, include, enum, value, layout or entity\n"},
-      {"namespace Net\nvalue\n", "Net.model:2: expected the type's name\n"},
-      {"namespace Net\n  U8 number\n", "Net.model:2: expected a type to belong to before 'U8'\n"},
-      {"namespace Net\nvalue Port\n  U8  # no name\n",
-       "Net.model:3: expected an attribute's name\n"},
-      {"namespace Net\nvalue Port\n  U8 number 3\n",
-       "Net.model:3: expected the end of the line before '3'\n"},
-      {"namespace Net\nvalue Port\n  U8 number, within 1 to 3\n",
-       "Net.model:3: expected 'within LOW .. HIGH'\n"},
-      {"namespace Net\nvalue Port\n  U8 number,\n    fixed\n  U8 speed, quick\n",
-       "Net.model:5: an attribute of a value has no option 'quick'\n"},
-      {"namespace Net\nenum Speed: slow = low\n",
-       "Net.model:2: expected a number instead of 'low'\n"},
+      // Grammar.
+      {"\nport Port", "3: expected namespace, include, enum, value, layout or entity"},
+      {"value", "2: expected the type's name"},
+      {"  U8 number", "2: expected a type to belong to before 'U8'"},
+      {"value Port\n  U8  # no name", "3: expected an attribute's name"},
+      {"value Port\n  U8 number 3", "3: expected the end of the line before '3'"},
+      {"value Port\n  U8 number, within 1 to 3", "3: expected 'within LOW .. HIGH'"},
+      {"value Port\n  U8 number,\n    fixed\n  U8 speed, quick",
+       "5: an attribute of a value has no option 'quick'"},
+      {"value Port\n  U8 number  # first,\n  U17 speed", "4: expected a type instead of 'U17'"},
+      {"enum Speed: slow = low", "2: expected a number instead of 'low'"},
+      {"enum Speed: slow = 0x7fffffff, fast",
+       "2: expected a signed number of 32 bits instead of '2147483648'"},
+      {"value Port\nnamespace Net::Inner", "3: expected one namespace in a file"},
 
-      {"namespace Net\nvalue Port\n  U17 number\n",
-       "Net.model:3: expected a type instead of 'U17'\n"},
-      {"namespace Net\nvalue Port : Socket\n",
-       "Net.model:2: expected a type instead of 'Socket'\n"},
-      {"namespace Net\nvalue Port : Port\n",
-       "Net.model:2: expected a type declared further up instead of 'Port'\n"},
-      {"namespace Net\nvalue Port\n  Speed speed\nvalue Speed\n  U8 value\n",
-       "Net.model:3: expected a type declared further up instead of 'Speed'\n"},
-      {"namespace Net\nvalue Port\n  U8 number\n  U8 number\n",
-       "Net.model:4: expected another name than 'number', which is taken\n"},
-      {"namespace Net\nenum Speed: slow = 1, fast = 1\n",
-       "Net.model:2: expected another name than '1', which is taken\n"},
-      {"namespace Net\nvalue Port\n  U8 number, within 1 .. most\n",
-       "Net.model:3: expected a number or a constant instead of 'most'\n"},
-      {"namespace Net\nvalue Port\n  U8 most, constant\n",
-       "Net.model:3: expected 'most = VALUE, constant'\n"},
-      {"namespace Net\nvalue Port\n  U8 hash, hash of number\n",
-       "Net.model:3: expected an attribute instead of 'number'\n"},
-      {"namespace Net\nvalue Port\n  U8 speed[U8]\n",
-       "Net.model:3: expected 'speed[KEY], byte of SERIES'\n"},
+      // Names.
+      {"value Port : Socket", "2: expected a type instead of 'Socket'"},
+      {"value Port\n  Used::Sped speed", "3: expected a type instead of 'Used::Sped'"},
+      {"value Port : Port", "2: expected a type declared further up instead of 'Port'"},
+      {"value Port\n  Speed speed\nenum Speed: slow",
+       "3: expected a type declared further up instead of 'Speed'"},
+      {"value Port\nentity Port", "3: expected another name than 'Port', which is taken"},
+      {"value Port\n  U8 number\n  U8 number",
+       "4: expected another name than 'number', which is taken"},
+      {"value Port\n  U8 info\n  U8 infoIs",
+       "4: expected another name than 'infoIs', which is taken"},
+      {"enum Speed: slow = 1, fast = 1", "2: expected another name than '1', which is taken"},
+      {"entity Port\n  String name", "3: expected another name than 'name', which is inherited"},
+      {"entity Port : Used::Device\n  U8 slot",
+       "3: expected another name than 'slot', which is inherited"},
+      {"entity Port\n  U8 default",
+       "3: expected a name that is no C++ keyword instead of 'default'"},
+      {"enum Speed: slow, auto", "2: expected a name that is no C++ keyword instead of 'auto'"},
+      {"value 2nd", "2: expected a name instead of '2nd'"},
+      {"value Port\n  U8 byte0 .. byte127\n  U8 more",
+       "4: expected at most 128 attributes in a type"},
+
+      // Kinds of type.
+      {"entity Port : Used::Hops", "2: expected an entity as the base instead of 'Used::Hops'"},
+      {"value Port : U8", "2: expected a value as the base instead of 'U8'"},
+      {"entity Port\n  Used::Device device",
+       "3: expected the type of a value instead of 'Used::Device'"},
+      {"entity Port\n  Used::Device device[U8]",
+       "3: expected the type of a value instead of 'Used::Device'"},
+      {"value Port\n  Used::Frame frame",
+       "3: expected the type of a value instead of 'Used::Frame'"},
+      {"entity Port\n  U8 speed[Used::Device]",
+       "3: expected a whole number, a text or a value with a hash and an order as the key instead "
+       "of 'Used::Device'"},
+      {"entity Port\n  U8 speed[Used::Hops]",
+       "3: expected a whole number, a text or a value with a hash and an order as the key instead "
+       "of 'Used::Hops'"},
+      {"entity Port\n  Used::Hops hops[Name], owned",
+       "3: expected an entity instead of 'Used::Hops'"},
+      {"entity Port\n  U8 speed[U8], references", "3: expected an entity instead of 'U8'"},
+      {"entity Port\n  String note, counter",
+       "3: expected a number as the type of a counter instead of 'String'"},
+      {"entity Port\n  Bool up, counter",
+       "3: expected a number as the type of a counter instead of 'Bool'"},
+
+      // Entities.
+      {"entity Port\n  Used::Device device[U8], owned", "3: expected 'device[Name], owned'"},
+      {"entity Port\n  Used::Device device, references", "3: expected 'device[KEY], references'"},
+      {"entity Port\n  Used::Device device[Name], owned, references",
+       "3: expected 'owned' or 'references', not both"},
+      {"entity Port\n  U8 byte0 .. byte3",
+       "3: expected one name: only the members of a value form a series"},
+      {"entity Port\n  U8 slot = 1, argument", "3: expected no default instead of '1'"},
+      {"entity Port, root\n  U8 slot, argument",
+       "2: expected a root without constructor arguments instead of 'slot'"},
+      {"entity Port : Used::Device, root",
+       "2: expected a root without constructor arguments instead of 'slot'"},
+
+      // Defaults and limits.
+      {"value Port\n  U8 most, constant", "3: expected 'most = VALUE, constant'"},
+      {"entity Port\n  U8 speed = 256", "3: expected a number from 0 to 255 instead of '256'"},
+      {"entity Port\n  U32 speed = -1, constant",
+       "3: expected a number from 0 to 4294967295 instead of '-1'"},
+      {"entity Port\n  Double time = soon", "3: expected a number instead of 'soon'"},
+      {"entity Port\n  Bool up = 1", "3: expected true or false instead of '1'"},
+      {"entity Port\n  String note = 0", "3: expected no value for a text instead of '0'"},
+      {"entity Port\n  Used::Pair pair = 0",
+       "3: expected no value for Pair, which is not made from one number, instead of '0'"},
+      {"entity Port\n  Used::Speed speed = quick",
+       "3: expected an enumerator of Speed instead of 'quick'"},
+      {"entity Port\n  Used::Speed speed = 0", "3: expected an enumerator of Speed instead of '0'"},
+      {"entity Port\n  Used::Hops hops = 41", "3: expected a value within 1 .. 40 instead of '41'"},
+      {"entity Port\n  U8 speed = 4, within 1 .. 3",
+       "3: expected a value within 1 .. 3 instead of '4'"},
+      {"value Port\n  U8 value, within least .. 40\n  U8 least = 1, constant",
+       "3: expected a value within 1 .. 40 instead of '0'"},
+      {"entity Port\n  U8 speed, within 3 .. 0",
+       "3: expected the lower limit first instead of '3 .. 0'"},
+      {"entity Port\n  U8 speed, within 0 .. 256",
+       "3: expected a number from 0 to 255 instead of '256'"},
+      {"entity Port\n  U8 speed, within 0 .. most\n  U16 most = 256, constant",
+       "3: expected a constant of the type U8 instead of 'most'"},
+      {"value Port\n  U8 number, within 1 .. most",
+       "3: expected a number or a constant instead of 'most'"},
+      {"entity Port\n  String note, within 1 .. 3",
+       "3: expected a number in front of 'within' instead of 'String'"},
+
+      // Values and layouts.
+      {"value Port\n  U8 value\n  U8 high, bits 4 .. 8",
+       "4: expected a bit from 0 to 7 instead of '8'"},
+      {"value Port : Movra::NetU16\n  Bool top, bit 16",
+       "3: expected a bit from 0 to 15 instead of '16'"},
+      {"value Port\n  U8 value\n  U8 high, bits 7 .. 4",
+       "4: expected the lower bit first instead of '7 .. 4'"},
+      {"value Port\n  Bool top, bit 0",
+       "3: expected a whole number 'value' that can be set, to take bits of"},
+      {"value Port\n  U8 hash, hash of number", "3: expected a member of Port instead of 'number'"},
+      {"value Port\n  U8 speed[U8]", "3: expected 'speed[KEY], byte of SERIES'"},
+      {"layout Port, size 1\n  U8 kind, at 1", "3: expected 'at 0' instead of 'at 1'"},
+      {"layout Port : Used::Frame, size 1\n  U8 more, at 1",
+       "2: expected 'size 2' instead of 'size 1'"},
+      {"layout Port, size 1\n  Used::Hops hops, at 0\n  U8 count, view of hops.count",
+       "4: expected an attribute of Hops instead of 'count'"},
   };
-  for (auto const& [model, message] : cases) EXPECT_EQ(compile(model), message) << model;
+  for (auto const& [model, message] : cases) {
+    EXPECT_EQ(compile(std::string("namespace Net\n") + model + "\n"),
+              std::string("Net.model:") + message + "\n")
+        << model;
+  }
+  EXPECT_EQ(compile("value Port\n"), "Net.model:1: expected a namespace\n");
   EXPECT_FALSE(std::filesystem::exists(folder_ / "out"));
+}
+
+TEST_F(ModelCompiler, WritesHeadersForPeopleAndOnlyItsOwn) {
+  ASSERT_EQ(compile("namespace Net\n"
+                    "entity Port : Used::Device\n"
+                    "  # Who may talk.\n"
+                    "  enum Duplex: half, full\n"
+                    "  # As agreed with the other end.\n"
+                    "  Duplex duplex\n"
+                    "  Hand::Mode mode = 2\n"),
+            "");
+  std::string const header = written("Net.h");
+  for (char const* const part : {
+           "#include \"Used.h\"\n",
+           "\n  /// Who may talk.\n  enum class Duplex : std::int32_t {\n    half = 0,\n",
+           "\n  /// As agreed with the other end.\n  Duplex duplex() const",
+           "moxSet(AttrId::duplex, ",
+           "Hand::Mode mode_{2};",
+       }) {
+    EXPECT_NE(header.find(part), std::string::npos) << part;
+  }
+  EXPECT_NE(written("Net.cpp").find("case AttrId::duplex:"), std::string::npos);
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "out/Used.h"));
 }
 
 TEST_F(ModelCompiler, LeavesFilesAloneThatStayTheSame) {

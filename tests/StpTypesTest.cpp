@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <sstream>
@@ -147,7 +148,7 @@ std::string line(std::string const& type, std::string const& name, int id, std::
   return out.str();
 }
 
-TEST(StpTypes, AreRegisteredOnceInOrderOfDeclaration) {
+TEST(StpTypes, AreRegisteredWithTheirAttributes) {
   std::vector<std::string> expected = {"namespace Stp"};
   std::string owner;
   int attributes = 0;
@@ -167,6 +168,7 @@ TEST(StpTypes, AreRegisteredOnceInOrderOfDeclaration) {
   using Entry = Mox::IntrospectionReactor::Entry;
   std::vector<std::string> published;
   int depth = 0;
+  std::size_t typeStart = 0;
   for (Entry const& entry : Mox::IntrospectionReactor::global()->entries()) {
     if (published.empty() &&
         (entry.call != Entry::Call::nameSpace || entry.nameSpace != String8("Stp"))) {
@@ -178,12 +180,16 @@ TEST(StpTypes, AreRegisteredOnceInOrderOfDeclaration) {
         ++depth;
         break;
       case Entry::Call::type:
+        if (depth == 1) typeStart = published.size();
         published.push_back(entry.owner->name);
         ++depth;
         break;
       case Entry::Call::scopeExit:
         published.push_back("end");
-        --depth;
+        // Which types there are is the manifest test's to say.
+        if (--depth == 1 && !std::count(expected.begin(), expected.end(), published[typeStart])) {
+          published.resize(typeStart);
+        }
         break;
       default: {
         MoxAttr const& attribute = *entry.attribute;

@@ -1,0 +1,97 @@
+#pragma once
+
+// A model file as it is written. Nothing here knows what a name means.
+
+#include <cstdint>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace modelc {
+
+/// Where a model file says something, for messages.
+struct Place {
+  std::string file;
+  int line = 0;
+};
+
+/// A fault in a model file: "Stp/StpTypes.model:12: expected an attribute's name".
+class ModelError : public std::runtime_error {
+ public:
+  ModelError(Place const& place, std::string const& what)
+      : std::runtime_error(place.file + ":" + std::to_string(place.line) + ": " + what) {}
+};
+
+/// Raises "expected WHAT instead of 'FOUND'".
+[[noreturn]] void expected(Place const& place, std::string const& what, std::string const& found);
+
+/// The whole number that a word stands for, in any of C++'s bases.
+std::optional<std::int64_t> wholeNumber(std::string const& word);
+
+/// What follows a declaration after a comma: "within 1 .. 10", "fixed", "bits 4 .. 7".
+class Options {
+ public:
+  using Range = std::pair<std::string, std::string>;
+
+  Place place;
+
+  void add(std::vector<std::string> words) { left_.push_back(std::move(words)); }
+
+  /// Takes the option that consists of these words.
+  bool take(std::string const& words);
+  /// Takes the option that consists of these words and one more; returns that one.
+  std::optional<std::string> takeWord(std::string const& words);
+  /// The same for an option with two ends, "within 1 .. 10"; one end alone stands for both.
+  std::optional<Range> takeRange(std::string const& words);
+  /// Raises unless every option has been taken.
+  void finish(std::string const& of) const;
+
+ private:
+  std::optional<std::vector<std::string>> takeArguments(std::string const& words);
+
+  std::vector<std::vector<std::string>> left_;
+};
+
+struct Enumerator {
+  std::string name;
+  std::int32_t number;
+};
+
+namespace syntax {
+
+struct Attribute {
+  Place place;
+  std::string doc;  // the comment right above it, as lines of a C++ comment
+  std::string type;
+  std::string name;
+  int series = 0;   // "x0 .. x15" is one attribute `x` of 16 values
+  std::string key;  // of "x[Key]"
+  std::string initial;
+  Options options;
+};
+
+struct Type {
+  Place place;
+  std::string doc;
+  std::string keyword;  // enum, value, layout, entity
+  std::string nameSpace;
+  std::string name;
+  std::string base;
+  Options options;
+  std::vector<Enumerator> enumerators;
+  std::vector<Type> enums;  // the nested ones
+  std::vector<Attribute> attributes;
+};
+
+struct File {
+  std::string path;  // without ".model"
+  std::string nameSpace;
+  std::vector<std::string> includes;
+  std::vector<Type> types;
+};
+
+File parse(std::string const& path, std::string const& text);
+
+}  // namespace syntax
+}  // namespace modelc

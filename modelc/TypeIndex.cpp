@@ -1,0 +1,137 @@
+#include "modelc/TypeIndex.h"
+
+namespace modelc {
+
+namespace {
+
+using Kind = Type::Kind;
+
+// "Stp::Input" of "Stp::Input::Config"; empty for a name without a scope.
+std::string scopeOf(std::string const& name) {
+  std::size_t const sign = name.rfind("::");
+  return name.substr(0, sign == std::string::npos ? 0 : sign);
+}
+
+// What a name may stand for within a type, from the inside out.
+std::vector<std::string> meanings(std::string const& name, Type const& user) {
+  std::vector<std::string> result;
+  for (Type const* level = &user; level; level = level->base.type) {
+    result.push_back(level->fullName() + "::" + name);
+  }
+  for (std::string scope = user.nameSpace; !scope.empty(); scope = scopeOf(scope)) {
+    result.push_back(scope + "::" + name);
+  }
+  result.push_back(name);
+  return result;
+}
+
+Attribute& addAttribute(Type& type, Attribute::Kind kind, char const* name) {
+  Attribute& attribute = type.attributes.emplace_back();
+  attribute.kind = kind;
+  attribute.name = name;
+  return attribute;
+}
+
+}  // namespace
+
+TypeIndex::TypeIndex(std::deque<Type>& storage) : storage_(storage) {
+  addByHand(Kind::boolean, "Bool", 1).cpp = "bool";
+  addByHand(Kind::number, "U8", 1).cpp = "std::uint8_t";
+  addByHand(Kind::number, "U16", 2).cpp = "std::uint16_t";
+  addByHand(Kind::number, "U32", 4).cpp = "std::uint32_t";
+  addByHand(Kind::real, "Double", 8).cpp = "double";
+  addByHand(Kind::text, "String", 4).cpp = "Mox::String8";
+  addByHand(Kind::text, "Name", 4).cpp = "Mox::Name";
+
+  // What is told here of a type written by hand is checked; any other one is taken on trust.
+  for (auto const& [name, number] : {std::pair{"Movra::NetU8", "U8"},
+                                     {"Movra::NetU16", "U16"},
+                                     {"Movra::NetU32", "U32"},
+                                     {"Bridging::VlanIdOrNone", "U16"}}) {
+    Type const* const held = byFullName_.at(number);
+    addAttribute(addByHand(Kind::value, name, held->size), Attribute::Kind::member, "value")
+        .type = {held, held->cpp};
+  }
+  addByHand(Kind::value, "Movra::EthAddr", 6);
+  addByHand(Kind::enumeration, "Interface::IntfLoggingMode", 4);
+
+  Type& entity = addByHand(Kind::entity, "Mox::Entity", 0);
+  entity.firstId = 130;
+  for (char const* const name :
+       {"name", "fullName", "parent", "parentAttrId", "fwkKey", "isNondestructing",
+        "zeroReferences", "moxHasAttrLogInterface", "reactors", "attributeString"}) {
+    addAttribute(entity, Attribute::Kind::computed, name);
+  }
+}
+
+Type& TypeIndex::add(Type type) {
+  Type& added = storage_.emplace_back(std::move(type));
+  byFullName_[added.fullName()] = &added;
+  return added;
+}
+
+Type& TypeIndex::addByHand(Kind kind, std::string const& fullName, int size) {
+  Type type;
+  type.kind = kind;
+  type.nameSpace = scopeOf(fullName);
+  type.name = fullName.substr(fullName.rfind(':') + 1);
+  type.size = size;
+  type.sized = kind != Kind::unknown;
+  return add(std::move(type));
+}
+
+Type& TypeIndex::declare(Place const& place, Type type) {
+  auto const needFree = [&](bool taken, std::string const& name) {
+    if (taken) throw ModelError(place, "expected another name than '" + name + "', which is taken");
+  };
+  bool const builtIn = byFullName_.contains(type.name);
+  needFree(builtIn || byFullName_.contains(type.fullName()) || scopes_.contains(type.fullName()) ||
+               (type.outer && type.outer->name == type.name),
+           type.name);
+  for (std::string scope = type.nameSpace; !scope.empty(); scope = scopeOf(scope)) {
+    needFree(byFullName_.contains(scope), scope);
+    scopes_.insert(scope);
+  }
+  scopes_.insert(type.fullName());
+  Type& added = add(std::move(type));
+  undefined_.insert(&added);
+  return added;
+}
+
+Type const* TypeIndex::lookUp(std::string const& name, Type const& user) const {
+  for (std::string const& meaning : meanings(name, user)) {
+    if (auto const found = byFullName_.find(meaning); found != byFullName_.end()) {
+      return found->second;
+    }
+  }
+  return nullptr;
+}
+
+// In a scope that model files declare, a name that they do not is a slip of the pen.
+bool TypeIndex::mayBeByHand(std::string const& name, Type const& user) const {
+  std::string const scope = scopeOf(name);
+  for (std::string const& meaning : meanings(scope, user)) {
+    if (scopes_.contains(meaning)) return false;
+  }
+  return !scope.empty();
+}
+
+Use TypeIndex::resolve(Place const& place, std::string const& name, Type const& user) {
+  Type const* type = lookUp(name, user);
+  if (!type && !mayBeByHand(name, user)) expected(place, "a type", name);
+  if (!type) type = &addByHand(Kind::unknown, name, 1);
+  if (undefined_.contains(type)) expected(place, "a type declared further up", name);
+  return use(*type, user);
+}
+
+Use TypeIndex::use(Type const& type, Type const& user) const {
+  if (!type.cpp.empty()) return {&type, type.cpp};
+  bool shortName = lookUp(type.name, user) == &type;
+  // Within a C++ class, the names of its bases hide those of the namespaces.
+  for (Type const* level = user.base.type; level; level = level->base.type) {
+    if (level != &type && level->name == type.name) shortName = false;
+  }
+  return {&type, shortName ? type.name : type.fullName()};
+}
+
+}  // namespace modelc

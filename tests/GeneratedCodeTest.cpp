@@ -1,0 +1,61 @@
+// What the model compiler makes of the models in tests/models/.
+
+#include <gtest/gtest.h>
+
+#include "tests/LogFixture.h"
+#include "tests/Outcome.h"
+#include "tests/models/Cousins.h"
+
+namespace test {
+namespace {
+
+TEST(GeneratedCode, NumbersAttributesByTheirClassLevel) {
+  std::pair<char const*, int> const cases[] = {
+      {"Bases::Spelled", 258},       {"Bases::OnLibrary", 514}, {"Bases::OnValue", 386},
+      {"Bases::OnHandWritten", 130}, {"Bases::OnLayout", 386},  {"Cousins::Derived", 514},
+  };
+  for (auto const& [name, id] : cases) {
+    Mox::MoxType const* const type = Mox::MoxType::typeNode(name);
+    ASSERT_NE(type, nullptr) << name;
+    EXPECT_EQ(type->attr("own")->id, id) << name;
+  }
+  EXPECT_EQ(Cousins::Derived::AttrId::first, 258);
+  EXPECT_EQ(Cousins::Derived::AttrId::mode, 386);
+}
+
+TEST(GeneratedCode, KeepsEveryLimit) {
+  auto const limited = make<Cousins::Limited>("limited");
+  EXPECT_EQ(limited->lapsInc(2), 3);
+  EXPECT_EQ(outcome([&] { return Mox::valueToStrep(limited->lapsInc(1)); }),
+            "Mox::RangeException: Limited::laps < 1 or > Limited::most not allowed");
+  EXPECT_EQ(limited->laps(), 3);
+  limited->costIs(Stp::PathCost(10));
+  EXPECT_THROW(limited->costIs(Stp::PathCost(11)), Mox::RangeException);
+  EXPECT_EQ(limited->state(), Stp::PortState::forwarding);
+
+  EXPECT_THROW(Cousins::Window(0, 6), Mox::RangeException);
+  EXPECT_THROW(Cousins::Window(5, 10), Mox::RangeException);
+  Cousins::Window window;
+  EXPECT_THROW(window.highIs(5), Mox::RangeException);
+  window.lowIs(5);
+  EXPECT_EQ(window, Cousins::Window(5, 9));
+}
+
+using GeneratedLog = LogTest;
+
+TEST_F(GeneratedLog, CarriesTheArgumentsAndSettingsOfBasesFromElsewhere) {
+  auto const owner = make<Cousins::Owner>("owner");
+  owner->derivedIs("a", Bases::Derived::Mode::on)->ownIs(7);
+  auto const member = owner->onLibraryIs("b", Stp::InstanceId(12));
+  member->enabledIs(true);
+  member->ownIs(8);
+  published->entityIs(owner);
+  connect();
+  sync();
+  expectInStep();
+  EXPECT_EQ(replicaOf<Cousins::Owner>("owner")->derived("a")->mode(), Bases::Derived::Mode::on);
+  EXPECT_EQ(replicaOf<Cousins::Owner>("owner")->onLibrary("b")->instanceId(), Stp::InstanceId(12));
+}
+
+}  // namespace
+}  // namespace test
