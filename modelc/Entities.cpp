@@ -146,14 +146,14 @@ void EntityWriter::writeCollection(Attribute const& attribute, Fields names) {
     return @name@_.del(*this, @id@, at);
   }
   void @name@DelAll() { @name@_.delAll(*this, @id@); }
-  void @name@Notify(@key@ key) {
+  void @name@Notify(@Key@ key) {
     @name@_.notify(*this, @id@, &key);
   }
 )",
                             names);
   parts_.fields += fill("  @Name@Collection @name@_;\n", names);
   parts_.addRow(R"(@row@Row<&@class@::@name@_>("@name@", @id@))", names);
-  handlers_ += fill(R"(  virtual void on@Name@(@key@) {}
+  handlers_ += fill(R"(  virtual void on@Name@(@Key@) {}
   virtual void on@Name@moxImmediate() {}
   virtual void on@Name@() {}
 )",
@@ -192,8 +192,8 @@ void EntityWriter::emit(Code& code) const {
 
 @numbers@
 @common@
-  explicit @class@(Mox::Name const& name@parameters@)
-      : @base@(name@baseArguments@)@initialisers@ {}
+  explicit @class@(Mox::Name name@parameters@)
+      : @base@(std::move(name)@baseArguments@)@initialisers@ {}
   ~@class@() override;
 @operations@@private@};
 )",
@@ -228,9 +228,9 @@ void @class@::NotifieeConst::changed(Mox::AttributeId id, void const* key) {
 )",
                       names);
   if (type_.root) {
-    code.header += fill("\n@api@ Mox::Ptr<@class@> @factory@(Mox::Name const& name);\n", names);
+    code.header += fill("\n@api@ Mox::Ptr<@class@> @factory@(Mox::Name name);\n", names);
     code.source += fill(R"(
-Mox::Ptr<@class@> @factory@(Mox::Name const& name) { return Mox::make<@class@>(name); }
+Mox::Ptr<@class@> @factory@(Mox::Name name) { return Mox::make<@class@>(std::move(name)); }
 )",
                         names);
   }

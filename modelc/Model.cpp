@@ -3,8 +3,13 @@
 namespace modelc {
 
 std::string Use::parameter() const {
-  bool const small = type->sized && type->size <= 4 && type->kind != Type::Kind::text;
-  return small || type->kind == Type::Kind::real ? cpp : cpp + " const&";
+  if (type->size > 4) return cpp + " const&";
+  return type->sized ? cpp : "Mox::Passed<" + cpp + ">";
+}
+
+std::string Use::result() const {
+  if (type->kind == Type::Kind::real) return cpp;
+  return type->kind == Type::Kind::text || !type->sized ? cpp + " const&" : parameter();
 }
 
 Attribute const* Type::find(std::string const& attribute) const {

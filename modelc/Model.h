@@ -22,8 +22,11 @@ struct Use {
   explicit operator bool() const { return type != nullptr; }
   Type const* operator->() const { return type; }
 
-  /// How a function takes a value of the type.
+  /// How a function takes it: by value what fits a register of the 32-bit product, as a text does,
+  /// and all else by reference. Overrides depend on it, so it is the same in every build.
   std::string parameter() const;
+  /// How a getter returns it.
+  std::string result() const;
 };
 
 /// A default, a constant's value or a limit.

@@ -34,7 +34,7 @@ Fields fieldsOf(Type const& type, Attribute const& attribute) {
                                                  : std::to_string(attribute.id)},
           {"type", attribute.type.cpp},
           {"parameter", attribute.type.parameter()},
-          {"result", attribute.type.parameter()},
+          {"result", attribute.type.result()},
           {"initial", attribute.initial.cpp},
           {"doc", indented(attribute.doc)}};
 }

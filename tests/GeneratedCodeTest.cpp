@@ -5,9 +5,32 @@
 #include "tests/LogFixture.h"
 #include "tests/Outcome.h"
 #include "tests/models/Cousins.h"
+#include "tests/models/Passing.h"
 
 namespace test {
 namespace {
+
+// An override compiles only with the exact signature.
+struct Overrides : Passing::Taker {
+  void timeIs(double const&) override;
+  void textIs(Mox::String8) override;
+  void smallIs(Stp::PortId) override;
+  void largeIs(Passing::Counts const&) override;
+  void addressIs(Movra::EthAddr const&) override;
+  void vlanIs(Bridging::VlanIdOrNone) override;
+  void loggingIs(Interface::IntfLoggingMode) override;
+};
+static_assert(std::is_same_v<decltype(&Passing::Taker::flagIs),
+                             void (Passing::Taker::*)(Mox::String8, bool)>);
+static_assert(
+    std::is_same_v<decltype(&Cousins::Owner::onLibraryIs),
+                   Ptr<Bases::OnLibrary> (Cousins::Owner::*)(Mox::Name, Stp::InstanceId)>);
+static_assert(std::is_same_v<decltype(Passing::takerFactory), Ptr<Passing::Taker>(Mox::Name)>);
+
+// The C++ compiler's rule for types written by hand agrees with the model compiler's.
+static_assert(std::is_same_v<void(Mox::Passed<double>, Mox::Passed<Mox::Name>,
+                                  Mox::Passed<Stp::PortId>, Mox::Passed<Movra::EthAddr>),
+                             void(double const&, Mox::Name, Stp::PortId, Movra::EthAddr const&)>);
 
 TEST(GeneratedCode, NumbersAttributesByTheirClassLevel) {
   std::pair<char const*, int> const cases[] = {

@@ -195,6 +195,7 @@ TEST_F(ModelCompiler, WritesHeadersForPeopleAndOnlyItsOwn) {
            "\n  /// As agreed with the other end.\n  Duplex duplex() const",
            "moxSet(AttrId::duplex, ",
            "Hand::Mode mode_{2};",
+           "void modeIs(Mox::Passed<Hand::Mode> value)",
        }) {
     EXPECT_NE(header.find(part), std::string::npos) << part;
   }

@@ -50,6 +50,13 @@ TypeTable const& tableOf() {
   }
 }
 
+/// How generated code takes a type whose size the model compiler does not know: by value if it fits
+/// a register of the 32-bit product, as a type does that holds just a text.
+template <class T>
+using Passed =
+    std::conditional_t<sizeof(T) <= (std::is_trivially_copyable_v<T> ? 4 : sizeof(void*)), T,
+                       T const&>;
+
 template <class T>
 constexpr bool within(T const& value, std::type_identity_t<T> low, std::type_identity_t<T> high) {
   return !(value < low) && !(high < value);
