@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <set>
 
 #include "modelc/Writer.h"
 
@@ -93,9 +94,21 @@ Code writeFile(File const& file, Export const& api) {
   Code code = preamble(file, api);
   code.header += open(file.nameSpace) + usings;
   code.source += open(file.nameSpace);
-  for (Type const* const type : file.types) writeType(*type, code);
-  code.header += close(file.nameSpace);
-  code.source += modelFile(file) + close(file.nameSpace);
+  std::string current = file.nameSpace;
+  std::set<std::string> opened = {current};
+  auto const enter = [&](std::string const& nameSpace) {
+    if (nameSpace == current) return;
+    std::string const change = close(current) + open(nameSpace);
+    code.header += change + (opened.insert(nameSpace).second ? usings : "");
+    code.source += change;
+    current = nameSpace;
+  };
+  for (Type const* const type : file.types) {
+    enter(type->nameSpace);
+    writeType(*type, code);
+  }
+  code.header += close(current);
+  code.source += close(current) + open(file.nameSpace) + modelFile(file) + close(file.nameSpace);
   code.header = fill(code.header, {{"api", api.macro}});
   return code;
 }

@@ -142,8 +142,8 @@ struct Type {
 };
 
 struct File {
-  std::string path;  // without ".model"
-  std::string nameSpace;
+  std::string path;       // without ".model"
+  std::string nameSpace;  // the first one, which holds the others
   std::vector<std::string> includes;
   std::vector<Type const*> types;  // in order of declaration, without the nested ones
 

@@ -273,6 +273,8 @@ syntax::File syntax::parse(std::string const& path, std::string const& text) {
   std::istringstream in(text);
   int number = 0;
   std::string comment;
+  std::string nameSpace;
+  Type* open = nullptr;  // to which indented lines belong
   for (std::string source; std::getline(in, source);) {
     Place const place{path, ++number};
     std::size_t const start = source.find_first_not_of(" \t");
@@ -289,18 +291,21 @@ syntax::File syntax::parse(std::string const& path, std::string const& text) {
     Line line(place, source);
     if (line.atEnd()) continue;
     if (start != 0) {
-      if (file.types.empty() || file.types.back().keyword == "enum") {
-        line.expected("a type to belong to");
-      }
-      Type& type = file.types.back();
+      if (!open) line.expected("a type to belong to");
       if (line.take("enum")) {
-        type.enums.emplace_back(parseEnum(line)).doc = doc;
+        open->enums.emplace_back(parseEnum(line)).doc = doc;
       } else {
-        type.attributes.emplace_back(parseAttribute(line)).doc = doc;
+        open->attributes.emplace_back(parseAttribute(line)).doc = doc;
       }
-    } else if (line.take("namespace")) {
-      if (!file.nameSpace.empty()) throw ModelError(place, "expected one namespace in a file");
-      file.nameSpace = parseNamespace(line);
+      continue;
+    }
+    open = nullptr;
+    if (line.take("namespace")) {
+      nameSpace = parseNamespace(line);
+      if (file.nameSpace.empty()) file.nameSpace = nameSpace;
+      if (!(nameSpace + "::").starts_with(file.nameSpace + "::")) {
+        expected(place, file.nameSpace + " or a namespace inside it", nameSpace);
+      }
     } else if (line.take("include")) {
       if (line.atEnd()) line.expected("a header");
       std::string& header = file.includes.emplace_back();
@@ -309,7 +314,8 @@ syntax::File syntax::parse(std::string const& path, std::string const& text) {
       if (file.nameSpace.empty()) throw ModelError(place, "expected a namespace");
       Type& type = file.types.emplace_back(parseType(line));
       type.doc = doc;
-      type.nameSpace = file.nameSpace;
+      type.nameSpace = nameSpace;
+      if (type.keyword != "enum") open = &type;
     }
   }
   if (file.types.empty()) throw ModelError({path, number}, "expected a type");

@@ -6,6 +6,7 @@
 #include "tests/Outcome.h"
 #include "tests/models/Cousins.h"
 #include "tests/models/Passing.h"
+#include "tests/models/Twins.h"
 
 namespace test {
 namespace {
@@ -78,6 +79,26 @@ TEST_F(GeneratedLog, CarriesTheArgumentsAndSettingsOfBasesFromElsewhere) {
   expectInStep();
   EXPECT_EQ(replicaOf<Cousins::Owner>("owner")->derived("a")->mode(), Bases::Derived::Mode::on);
   EXPECT_EQ(replicaOf<Cousins::Owner>("owner")->onLibrary("b")->instanceId(), Stp::InstanceId(12));
+}
+
+TEST_F(GeneratedLog, TellsTwinsOfTwoNamespacesApart) {
+  EXPECT_EQ(Mox::MoxType::typeNode("Twins::Inner::Port"), Twins::Inner::Port::_fwkType());
+  EXPECT_EQ(Mox::MoxType::typeNode("Twins::Port"), Twins::Port::_fwkType());
+  EXPECT_EQ(Twins::Inner::Port::_fwkType()->name(), "Port");
+
+  auto const inner = Twins::Inner::bridgeFactory("inner");
+  auto const outer = Twins::bridgeFactory("outer");
+  EXPECT_EQ(Twins::Inner::valueToStrep(inner->innerIs("a")->side()), "'right'");
+  EXPECT_EQ(inner->outerIs("a")->side(), Twins::Side::outer);
+  EXPECT_EQ(outer->outerIs("a")->side(), Twins::Side::outer);
+  outer->innerIs("a")->sideIs(Twins::Inner::Side::left);
+  published->entityIs(inner);
+  published->entityIs(outer);
+  connect();
+  sync();
+  expectInStep();
+  EXPECT_EQ(replicas->entity("inner")->fwkType(), Twins::Inner::Bridge::_fwkType());
+  EXPECT_EQ(replicas->entity("outer")->fwkType(), Twins::Bridge::_fwkType());
 }
 
 }  // namespace

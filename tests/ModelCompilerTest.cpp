@@ -64,9 +64,18 @@ TEST_F(ModelCompiler, TellsWhereAModelIsWrongAndWhatItExpected) {
       {"enum Speed: slow = low", "2: expected a number instead of 'low'"},
       {"enum Speed: slow = 0x7fffffff, fast",
        "2: expected a signed number of 32 bits instead of '2147483648'"},
-      {"value Port\nnamespace Net::Inner", "3: expected one namespace in a file"},
+      {"value Port\nnamespace Network",
+       "3: expected Net or a namespace inside it instead of 'Network'"},
+      {"value Port\nnamespace Net::Inner\n  U8 number",
+       "4: expected a type to belong to before 'U8'"},
 
       // Names.
+      {"namespace Net::Inner\nvalue Port\nnamespace Net\nvalue Plug : Port",
+       "5: expected a type instead of 'Port'"},
+      {"value Port\nnamespace Net::Inner\nvalue Plug : Port\nvalue Port",
+       "4: expected a type declared further up instead of 'Port'"},
+      {"value Port\nnamespace Net::Port\nvalue Plug",
+       "4: expected another name than 'Port', which is taken"},
       {"value Port : Socket", "2: expected a type instead of 'Socket'"},
       {"value Port\n  Used::Sped speed", "3: expected a type instead of 'Used::Sped'"},
       {"value Port : Port", "2: expected a type declared further up instead of 'Port'"},
@@ -201,6 +210,13 @@ TEST_F(ModelCompiler, WritesHeadersForPeopleAndOnlyItsOwn) {
   }
   EXPECT_NE(written("Net.cpp").find("case AttrId::duplex:"), std::string::npos);
   EXPECT_FALSE(std::filesystem::exists(folder_ / "out/Used.h"));
+}
+
+TEST_F(ModelCompiler, PutsFullNamesIntoTheManifest) {
+  ASSERT_EQ(compile("namespace Net\nvalue Port\nnamespace Net::Inner\nvalue Port\n"), "");
+  for (char const* const name : {R"(\"Net::Port\")", R"(\"Net::Inner::Port\")"}) {
+    EXPECT_NE(written("netModels.cpp").find(name), std::string::npos) << name;
+  }
 }
 
 TEST_F(ModelCompiler, LeavesFilesAloneThatStayTheSame) {
