@@ -33,7 +33,7 @@ Mox::String8 MstpBpdu::configNameString() const {
   return std::string_view(bytes.begin(), std::find(bytes.begin(), bytes.end(), '\0'));
 }
 
-void MstpBpdu::configNameStringIs(Mox::String8 const& value) {
+void MstpBpdu::configNameStringIs(Mox::String8 value) {
   std::string_view const text = value.view().substr(0, value.view().find('\0'));
   NameBytes bytes{};
   text.copy(bytes.data(), bytes.size());
@@ -52,7 +52,7 @@ Mox::String8 MstpBpdu::configDigestHexStr() const {
   return Stp::configDigestHexStr(configDigest());
 }
 
-void MstpBpdu::configDigestHexStrIs(Mox::String8 const& value) {
+void MstpBpdu::configDigestHexStrIs(Mox::String8 value) {
   std::string_view const text = value.view();
   MstpConfigDigest digest;
   std::size_t at = 0;

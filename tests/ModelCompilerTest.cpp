@@ -75,7 +75,7 @@ TEST_F(ModelCompiler, TellsWhereAModelIsWrongAndWhatItExpected) {
       {"value Port\nnamespace Net::Inner\nvalue Plug : Port\nvalue Port",
        "4: expected a type declared further up instead of 'Port'"},
       {"value Port\nnamespace Net::Port\nvalue Plug",
-       "4: expected another name than 'Port', which is taken"},
+       "4: expected another name than 'Net::Port', which is taken"},
       {"value Port : Socket", "2: expected a type instead of 'Socket'"},
       {"value Port\n  Used::Sped speed", "3: expected a type instead of 'Used::Sped'"},
       {"value Port : Port", "2: expected a type declared further up instead of 'Port'"},

@@ -50,8 +50,9 @@ TypeTable const& tableOf() {
   }
 }
 
-/// How generated code takes a type whose size the model compiler does not know: by value if it fits
-/// a register of the 32-bit product, as a type does that holds just a text.
+/// How a function takes a value: by value what fits a register of the 32-bit product, as a text
+/// does and a type that holds just one; all else by reference. The model compiler has the same
+/// rule.
 template <class T>
 using Passed =
     std::conditional_t<sizeof(T) <= (std::is_trivially_copyable_v<T> ? 4 : sizeof(void*)), T,
@@ -218,12 +219,6 @@ inline constexpr ValueOps valueOps = {
           }
         },
 };
-
-/// How operations take a value: a text, or one of up to four bytes, as a copy; others by reference.
-template <class T>
-using Passed = std::conditional_t<std::is_base_of_v<String8, T> ||
-                                      (std::is_trivially_copyable_v<T> && sizeof(T) <= 4),
-                                  T, T const&>;
 
 /// The wrapper of a value type. `Base` is the wrapper of its base type where that is a model type
 /// too; both then work on the one value of the derived type.
