@@ -133,7 +133,7 @@ class Visit {
 
   // A value that the setter takes and that the entity does not hold.
   void otherValue(MoxAttr const& attribute, void* value) {
-    for (;;) {
+    for (int tries = 0; tries < 1000000; ++tries) {
       random_.fill(*attribute.type, value);
       if (attribute.type->text(value) == text(attribute).c_str()) continue;
       try {
@@ -143,6 +143,7 @@ class Visit {
       } catch (Mox::RangeException const&) {
       }
     }
+    FAIL() << "found no other value for " << attribute.name;
   }
 
   void setting(MoxAttr const& attribute) {
