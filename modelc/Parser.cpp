@@ -175,12 +175,12 @@ syntax::Attribute parseAttribute(Line& line) {
   if (line.take("..")) {
     std::string const last = line.name("the last name of the series");
     std::string const stem = result.name.substr(0, result.name.size() - 1);
-    auto const highest =
-        last.starts_with(stem) ? wholeNumber(last.substr(stem.size())) : std::nullopt;
-    if (result.name != stem + "0" || !highest || *highest >= std::numeric_limits<int>::max()) {
+    std::int64_t const highest =
+        last.starts_with(stem) ? wholeNumber(last.substr(stem.size())).value_or(-1) : -1;
+    if (result.name != stem + "0" || highest < 0 || highest >= std::numeric_limits<int>::max()) {
       throw ModelError(line.place(), "expected a series 'NAME0 .. NAME<number>'");
     }
-    result.series = static_cast<int>(*highest) + 1;
+    result.series = static_cast<int>(highest) + 1;
     result.name = stem;
   }
   if (line.take("[")) {
