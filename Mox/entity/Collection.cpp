@@ -12,6 +12,15 @@ void Collection::add(MapMember& member) {
   insert(member);
 }
 
+void Collection::notifyNew(Entity& owner, AttributeId id, MapMember& member) const {
+  struct New {
+    ~New() { member->moxIsNewIs(false); }
+    Ptr<MapMember> const member;
+  } const held{&member};
+  member.moxIsNewIs(true);
+  notify(owner, id, keyOf(member));
+}
+
 Ptr<MapMember> Collection::remove(Entity& owner, AttributeId id, void const* key) {
   Ptr<MapMember> const member(find(key));
   if (!member) return nullptr;
@@ -44,10 +53,14 @@ void Collection::clear() {
 Ptr<Entity> AnyOwnedCollection::create(Entity& owner, AttributeId id, TypeTable const& type,
                                        Name const& name, std::span<void const* const> arguments) {
   Ptr<Entity> const member = type.make(name, arguments.data());
-  member->parentAttrIdIs(id);
-  add(*member);
-  member->parentIs(&owner);
+  adopt(owner, id, *member);
   return member;
+}
+
+void AnyOwnedCollection::adopt(Entity& owner, AttributeId id, Entity& member) {
+  add(member);
+  member.parentAttrIdIs(id);
+  member.parentIs(&owner);
 }
 
 Ptr<Entity> EntityCollection::is(Entity& owner, AttributeId id, Name const& name,
@@ -68,7 +81,7 @@ Ptr<Entity> EntityCollection::is(Entity& owner, AttributeId id, Name const& name
     return member;
   }
   Ptr<Entity> const member = create(owner, id, memberTable(), name, arguments);
-  notify(owner, id, &member->moxName());
+  notifyNew(owner, id, *find(&name));
   return member;
 }
 

@@ -26,6 +26,8 @@ class MOX_API Collection : public HashMapGeneric {
   /// Removes the members and tells nobody.
   void clear();
   void notify(Entity& owner, AttributeId id, void const* key) const { owner.moxChanged(id, key); }
+  /// Tells of a member that has just been put in.
+  void notifyNew(Entity& owner, AttributeId id, MapMember& member) const;
 
  protected:
   /// Puts a new member in. A key that is taken raises the name-in-use error.
@@ -128,14 +130,11 @@ class ValueCollection : public HashMap<MapEntry<Key, Value>, Key, Value> {
     return entry;
   }
   void is(Entity& owner, AttributeId id, Key const& key, Value const& value) {
-    Ptr<Entry> entry((*this)[key]);  // held, so that its key lives while reactors hear it
-    if (!entry) {
-      entry = create(key, value);
-    } else if (same(entry->value_, value)) {
-      return;
-    } else {
-      entry->value_ = value;
-    }
+    Ptr<Entry> const entry((*this)[key]);  // held, so that its key lives while reactors hear it
+    if (!entry) return this->notifyNew(owner, id, *create(key, value));
+    if (same(entry->value_, value)) return;
+    entry->value_ = value;
+    entry->moxIsNewIs(false);
     this->notify(owner, id, &entry->key_);
   }
   /// Returns the value that was removed, or the type's default value.
@@ -190,15 +189,12 @@ class ReferenceCollection : public HashMap<MapEntry<Key, Ptr<T>>, Key, T> {
       del(owner, id, key);
       return;
     }
-    Ptr<Entry> entry((*this)[key]);
-    Ptr<T> old;  // ends after the reactors have heard of its successor
-    if (!entry) {
-      entry = create(key, target);
-    } else if (entry->value_ == target) {
-      return;
-    } else {
-      old = std::exchange(entry->value_, target);
-    }
+    Ptr<Entry> const entry((*this)[key]);
+    if (!entry) return this->notifyNew(owner, id, *create(key, target));
+    if (entry->value_ == target) return;
+    // It ends after the reactors have heard of its successor.
+    Ptr<T> const old = std::exchange(entry->value_, target);
+    entry->moxIsNewIs(false);
     this->notify(owner, id, &entry->key_);
   }
   Ptr<T> del(Entity& owner, AttributeId id, Key const& key) {
@@ -239,10 +235,16 @@ class MOX_API EntityCollection : public Collection {
   /// error.
   Ptr<Entity> is(Entity& owner, AttributeId id, Name const& name,
                  std::span<void const* const> arguments);
-  Entity* entity(Name const& name) const {
-    MapMember const* const member = find(&name);
+  /// Puts in an entity of the members' type that exists already, and tells nobody.
+  virtual void adopt(Entity& owner, AttributeId id, Entity& member) = 0;
+
+  /// The key under which an entity of the members' type stands here, or would.
+  void const* keyFor(Entity const& member) const { return &member.moxName(); }
+  Entity* entityAt(void const* key) const {
+    MapMember const* const member = find(key);
     return member ? entityOf(*member) : nullptr;
   }
+  Entity* entity(Name const& name) const { return entityAt(&name); }
 };
 
 /// Members of one type, which the owner alone holds.
@@ -253,6 +255,7 @@ class MOX_API AnyOwnedCollection : public EntityCollection {
   }
   Ptr<Entity> create(Entity& owner, AttributeId id, TypeTable const& type, Name const& name,
                      std::span<void const* const> arguments) override;
+  void adopt(Entity& owner, AttributeId id, Entity& member) override;
   void const* keyOf(MapMember const& member) const override {
     return &static_cast<Entity const&>(member).moxName();
   }

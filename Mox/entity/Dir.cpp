@@ -65,12 +65,13 @@ Dir::~Dir() {
 
 void Dir::entityIs(Ptr<Entity> const& given) {
   ValidPtr<Entity> const entity = given;  // reactors may drop the caller's
-  Name const name = entity->name();
+  Name const name = entity->moxName();
   if (this->entity(name) == entity) return;
   Ptr<Entity> const held(this);
   entityDel(name);
-  entity_.put(*this, entity);
-  moxChanged(entityId, &name);
+  entity_.adopt(*this, entityId, *entity);
+  // A reactor that has heard of the entity's new parent may have taken it out again.
+  if (Entry* const made = entity_[name]) entity_.notifyNew(*this, entityId, *made);
 }
 
 Ptr<Entity> Dir::entityDel(Name const& name) {
@@ -80,26 +81,26 @@ Ptr<Entity> Dir::entityDel(Name const& name) {
 }
 
 void const* Dir::Entities::keyOf(MapMember const& member) const {
-  return &static_cast<MapEntry<Name, Ptr<Entity>> const&>(member).key();
+  return &static_cast<Entry const&>(member).key();
 }
 
 Entity* Dir::Entities::entityOf(MapMember const& member) const {
-  return static_cast<MapEntry<Name, Ptr<Entity>> const&>(member).value().get();
+  return static_cast<Entry const&>(member).value().get();
 }
 
-Ptr<Entity> Dir::Entities::create(Entity& owner, AttributeId, TypeTable const& type,
+Ptr<Entity> Dir::Entities::create(Entity& owner, AttributeId id, TypeTable const& type,
                                   Name const& name, std::span<void const* const> arguments) {
   if (!type.make) GenericIf::throwTypeException(type.shortName());  // a name does not tell the type
   Ptr<Entity> const entity = type.make(name, arguments.data());
-  put(owner, entity);
+  adopt(owner, id, *entity);
   return entity;
 }
 
-void Dir::Entities::put(Entity& dir, Ptr<Entity> const& entity) {
-  add(*make<MapEntry<Name, Ptr<Entity>>>(entity->name(), entity));
-  if (!entity->parent()) {
-    entity->parentAttrIdIs(entityId);
-    entity->parentIs(&dir);
+void Dir::Entities::adopt(Entity& owner, AttributeId id, Entity& member) {
+  add(*make<Entry>(member));
+  if (!member.parent()) {
+    member.parentAttrIdIs(id);
+    member.parentIs(&owner);
   }
 }
 

@@ -27,15 +27,33 @@ class MOX_API Dir : public Entity {
   Ptr<Entity> entityDel(Name const& name);
   void entityDelAll() { entity_.delAll(*this, entityId); }
 
-  class MOX_API Entities
-      : public HashMap<MapEntry<Name, Ptr<Entity>>, Name, Entity, EntityCollection> {
+  /// What the directory has for one entity.
+  class Entry : public MapEntry<Name, Ptr<Entity>> {
+   public:
+    /// The state of a replica whose publisher has said that it is in step.
+    static constexpr unsigned synchronized = 3;
+
+    explicit Entry(Entity& entity) : MapEntry(entity.moxName(), &entity) {}
+
+    Ptr<Entity> const& entity() const { return value(); }
+    /// 0 at first.
+    unsigned state() const { return state_; }
+    void stateIs(unsigned state) { state_ = state; }
+
+   private:
+    unsigned state_ = 0;
+  };
+  /// The entry of that name, or null.
+  Ptr<Entry> entry(Name const& name) const { return entity_[name]; }
+
+  class MOX_API Entities : public HashMap<Entry, Name, Entity, EntityCollection> {
    public:
     void const* keyOf(MapMember const& member) const override;
     TypeTable const& memberTable() const override { return Entity::moxTable; }
     Entity* entityOf(MapMember const& member) const override;
     Ptr<Entity> create(Entity& owner, AttributeId id, TypeTable const& type, Name const& name,
                        std::span<void const* const> arguments) override;
-    void put(Entity& dir, Ptr<Entity> const& entity);
+    void adopt(Entity& owner, AttributeId id, Entity& member) override;
 
    protected:
     void left(MapMember& member) override;

@@ -17,6 +17,10 @@ bool HashMapGeneric::precedes(std::uint32_t wanted, void const* key,
   return wanted != held ? wanted < held : keyOps().less(key, other);
 }
 
+bool HashMapGeneric::isBefore(void const* key, void const* other) const {
+  return order(key) != order(other) ? order(key) < order(other) : keyOps().less(key, other);
+}
+
 MapMember* HashMapGeneric::nextFrom(std::uint32_t bucket) const {
   for (std::uint32_t const end = 1u << log2_; bucket < end; ++bucket) {
     if (MapMember* const head = buckets()[bucket]) return head;

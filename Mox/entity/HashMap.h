@@ -10,8 +10,14 @@ namespace Mox {
 
 /// What a map holds: an entity, or an entry with a key and a value.
 class MOX_API MapMember : public PtrInterface {
+ public:
+  /// Whether the change that reactors are being told of is that it has come into its collection.
+  bool moxIsNew() const { return isNew_; }
+  void moxIsNewIs(bool isNew) { isNew_ = isNew; }
+
  private:
   friend class HashMapGeneric;
+  bool isNew_ = false;
   MapMember* fwkHmNext_ = nullptr;
 };
 
@@ -28,6 +34,9 @@ class MOX_API HashMapGeneric {
 
   virtual ValueOps const& keyOps() const = 0;
   virtual void const* keyOf(MapMember const& member) const = 0;
+
+  /// Whether one key comes before another one in the order of the members.
+  bool isBefore(void const* key, void const* other) const;
 
   MapMember* find(void const* key) const;
   MapMember* first() const { return nextFrom(0); }

@@ -34,6 +34,7 @@ constexpr bool same(T const& a, T const& b) {
 struct ValueOps {
   TypeTable const& (*table)();
   std::uint8_t wireSize;  // of bool and the unsigned numbers; 0 for every other type
+  bool isText;
   void (*construct)(void* storage);
   void (*destroy)(void* value);
   void (*assign)(void* value, void const* other);
@@ -87,6 +88,7 @@ struct MOX_API MoxAttr {
   void (*set)(void* object, void const* key, void const* value);  // null: read only
 
   bool isVirtual = false;            // derived types may override the setter
+  bool isSingle = false;             // a collection of at most one, which callers see without a key
   TypeTable const* whole = nullptr;  // the type that a root stands for
 
   /// Of a root, its type's attribute of that name, inherited ones included; else null.

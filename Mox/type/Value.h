@@ -136,6 +136,7 @@ template <class T>
 inline constexpr ValueOps valueOps = {
     .table = []() -> TypeTable const& { return tableOf<T>(); },
     .wireSize = std::is_unsigned_v<T> ? sizeof(T) : 0,
+    .isText = std::is_base_of_v<String8, T>,
     .construct =
         [](void* storage) {
           static_assert(sizeof(T) <= AnyValue::room, "give AnyValue more room");

@@ -3,13 +3,13 @@
 #include <deque>
 
 #include "Mox/entity/Entity.h"
-#include "Mox/type/AnyValue.h"
+#include "Mox/type/Value.h"
 
 namespace Mox {
 
 /// Writes the constructor arguments of an entity: the name, then the others in order.
 inline void writeConstructorArguments(Ptr<NboAttrLog::Out> const& out, Entity& entity) {
-  out << entity.name();
+  out << entity.moxName();
   entity.fwkType()->table().forEach([&](MoxAttr const& attribute) {
     if (attribute.argument) attribute.type->write(out, attribute.field(&entity));
   });
@@ -29,15 +29,22 @@ class ReceivedArguments {
   }
 
   Name const& name() const { return name_; }
+  /// The key of the member that they make.
+  void const* key() const { return &name_; }
   std::span<void const* const> others() const { return others_; }
 
-  /// Whether the entity is of exactly that type and was made with the same ones.
+  /// Whether the entity is of exactly that type and was made with the same ones, bit for bit.
   bool equal(TypeTable const& type, Entity& entity) const {
     if (&entity.fwkType()->table() != &type) return false;
-    bool equal = entity.name() == name_;
+    bool equal = entity.moxName() == name_;
     auto other = others_.begin();
     type.forEach([&](MoxAttr const& attribute) {
-      if (attribute.argument) equal &= attribute.type->equals(attribute.field(&entity), *other++);
+      if (!attribute.argument) return;
+      void const* const held = attribute.field(&entity);
+      bool const isDouble = &attribute.type->table() == &tableOf<double>();
+      equal &= isDouble ? std::memcmp(held, *other, sizeof(double)) == 0
+                        : attribute.type->equals(held, *other);
+      ++other;
     });
     return equal;
   }
