@@ -206,7 +206,7 @@ TEST_F(HostileLog, BrokenFramingEndsTheConnection) {
     bool closes;
   } const cases[] = {
       {"another magic number", number(0x12345678, 4) + number(1, 4), true},
-      {"another version", number(Mox::NboAttrLog::magic, 4) + number(2, 4), true},
+      {"another version", number(Mox::NboAttrLog::magic, 4) + number(1, 4), true},
       {"a record shorter than its header", greeting + number(21, 4), true},
       {"a record without end", greeting + number(0xffffffff, 4), true},
       {"half a greeting", Bytes(greeting.begin(), greeting.begin() + 5), false},

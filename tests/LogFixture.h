@@ -43,10 +43,11 @@ inline std::vector<Record> recordsOf(Bytes const& stream) {
 
 class LogTest : public testing::Test {
  protected:
-  void connect(Connection::Options options = Connection::Options()) {
+  void connect(Connection::Options options = Connection::Options()) { connect(options, options); }
+  void connect(Connection::Options ofPublisher, Connection::Options ofReplica) {
     cut();
-    publisher = std::make_unique<Connection>(published, nullptr, options);
-    replica = std::make_unique<Connection>(nullptr, replicas, options);
+    publisher = std::make_unique<Connection>(published, nullptr, ofPublisher);
+    replica = std::make_unique<Connection>(nullptr, replicas, ofReplica);
   }
   void cut() {
     publisher.reset();
@@ -60,29 +61,36 @@ class LogTest : public testing::Test {
     end.sentIs(copy.size());
     return copy;
   }
+  /// Hands what one end has written to the other; false if there was nothing.
+  static bool deliver(Connection& from, Connection& to) {
+    Bytes const bytes = written(from);
+    to.receivedIs(bytes);
+    return !bytes.empty();
+  }
+  /// Both ends write, then both read: what they say crosses. False if they said nothing.
+  bool cross() {
+    Bytes const back = written(*replica);
+    bool const said = deliver(*publisher, *replica);
+    publisher->receivedIs(back);
+    return said || !back.empty();
+  }
   /// Moves everything until both ends have nothing more to say.
-  void sync() {
-    for (int round = 0; round < 1000; ++round) {
-      Bytes const there = written(*publisher);
-      replica->receivedIs(there);
-      Bytes const back = written(*replica);
-      publisher->receivedIs(back);
-      if (there.empty() && back.empty()) return;
+  static void sync(Connection& one, Connection& other) {
+    for (int round = 0; round < 10000; ++round) {
+      bool const said = deliver(one, other);
+      if (!deliver(other, one) && !said) return;
     }
     FAIL() << "the ends never agree";
   }
+  void sync() { sync(*publisher, *replica); }
 
   template <class T>
   Ptr<T> replicaOf(char const* name) const {
     return Ptr<T>(replicas->entity(name));
   }
   std::string describe(Mox::Dir& side) const {
-    std::string const text = test::describe(side, [&](Mox::Entity const& target) {
-      for (Ptr<Mox::Entity> holder = target.parent(); holder; holder = holder->parent()) {
-        if (holder == &side) return true;
-      }
-      return false;
-    });
+    std::string const text =
+        test::describe(side, [&](Mox::Entity const& target) { return isWithin(target, side); });
     return text.substr(text.find('\n'));
   }
   void expectInStep() const { EXPECT_EQ(describe(*published), describe(*replicas)); }

@@ -3,8 +3,10 @@
 // Random changes of entities of any type, and comparison of an entity with its replica. Both go by
 // the attribute tables, so a new type joins by existing.
 
-#include <deque>
+#include <list>
+#include <optional>
 #include <random>
+#include <stdexcept>
 #include <string>
 
 #include "Mox/entity/Collection.h"
@@ -20,51 +22,158 @@ class Random {
   unsigned below(unsigned end) { return static_cast<unsigned>(engine_() % end); }
   bool oneIn(unsigned n) { return below(n) == 0; }
 
+  template <class Range>
+  auto const& among(Range const& range) {
+    return range[below(static_cast<unsigned>(range.size()))];
+  }
+
   /// A value that receivers take.
-  void fill(Mox::ValueOps const& type, void* value) {
-    for (;;) {
-      fillAny(type, value);
-      try {
-        if (type.check) type.check(value);
-        return;
-      } catch (Mox::RangeException const&) {
+  void fill(Mox::ValueOps const& type, void* value) { fillChecked(type, value, false); }
+  /// One of a few values, so that changes meet at the same key.
+  void fillKey(Mox::ValueOps const& type, void* value) { fillChecked(type, value, true); }
+  /// A value for an attribute of that entity. Often it is one of the entity's constants, among
+  /// which are the limits of its setters.
+  void fill(Mox::Entity& entity, Mox::MoxAttr const& attribute, void* value) {
+    std::vector<Mox::MoxAttr const*> constants;
+    entity.fwkType()->table().forEach([&](Mox::MoxAttr const& other) {
+      if (other.kind == Mox::MoxAttr::Kind::constant && other.type == attribute.type) {
+        constants.push_back(&other);
       }
-    }
+    });
+    if (constants.empty() || oneIn(2)) return fill(*attribute.type, value);
+    attribute.type->assign(value, among(constants)->field(&entity));
+    if (!isTaken(*attribute.type, value)) fill(*attribute.type, value);
   }
 
  private:
-  void fillAny(Mox::ValueOps const& type, void* value) {
+  static bool isTaken(Mox::ValueOps const& type, void const* value) {
+    try {
+      if (type.check) type.check(value);
+      return true;
+    } catch (Mox::RangeException const&) {
+      return false;
+    }
+  }
+  void fillChecked(Mox::ValueOps const& type, void* value, bool few) {
+    do {
+      fillAny(type, value, few);
+    } while (!isTaken(type, value));
+  }
+
+  /// Each order of magnitude is as likely as any other.
+  std::uint32_t number(unsigned bits, bool few) {
+    if (few) return below(4);
+    unsigned const shift = 31 - below(bits);
+    return static_cast<std::uint32_t>(engine_()) >> shift;
+  }
+
+  Mox::String8 text(bool few) {
+    if (oneIn(8)) return "";
+    if (few || !oneIn(8)) return Mox::format("n%d", below(few ? 3 : 8));
+    std::string text(below(20000), ' ');
+    for (char& letter : text) letter = static_cast<char>('a' + below(26));
+    return text.c_str();
+  }
+
+  void fillAny(Mox::ValueOps const& type, void* value, bool few) {
     Mox::TypeTable const& table = type.table();
     std::string_view const name = table.name;
     if (table.kind == Mox::TypeTable::Kind::enumeration) {
-      *static_cast<std::int32_t*>(value) =
-          table.attributes[below(static_cast<unsigned>(table.attributes.size()))].id;
+      *static_cast<std::int32_t*>(value) = among(table.attributes).id;
     } else if (name == "Bool") {
       *static_cast<bool*>(value) = oneIn(2);
     } else if (name == "U8") {
-      *static_cast<std::uint8_t*>(value) = static_cast<std::uint8_t>(engine_());
+      *static_cast<std::uint8_t*>(value) = static_cast<std::uint8_t>(number(8, few));
     } else if (name == "U16") {
-      *static_cast<std::uint16_t*>(value) = static_cast<std::uint16_t>(below(oneIn(2) ? 16 : 4096));
+      *static_cast<std::uint16_t*>(value) = static_cast<std::uint16_t>(number(16, few));
     } else if (name == "U32") {
-      *static_cast<std::uint32_t*>(value) = oneIn(2) ? below(12) : engine_();
+      *static_cast<std::uint32_t*>(value) = number(32, few);
     } else if (name == "Double") {
-      *static_cast<double*>(value) = below(1000) / 8.0;
+      *static_cast<double*>(value) = number(12, few) / 8.0;
     } else if (name == "String" || name == "Name") {
-      *static_cast<Mox::String8*>(value) = Mox::format("n%d", below(8));
+      *static_cast<Mox::String8*>(value) = text(few);
     } else if (name == "Movra::EthAddr") {
-      Mox::NboAttrLog::In in(std::span<unsigned char const>(bytes_, sizeof bytes_));
-      for (unsigned char& byte : bytes_) byte = static_cast<unsigned char>(engine_());
+      unsigned char bytes[6] = {};
+      for (unsigned char& byte : std::span(bytes).last(few ? 1 : 6)) {
+        byte = static_cast<unsigned char>(number(8, few));
+      }
+      Mox::NboAttrLog::In in(std::span<unsigned char const>(bytes, sizeof bytes));
       type.read(value, &in);
     } else {
+      bool isFilled = false;
       table.forEach([&](Mox::MoxAttr const& member) {
-        if (member.kind == Mox::MoxAttr::Kind::member) fill(*member.type, member.field(value));
+        if (member.kind != Mox::MoxAttr::Kind::member) return;
+        fillChecked(*member.type, member.field(value), few);
+        isFilled = true;
       });
+      if (!isFilled) throw std::logic_error("no random values of " + std::string(name));
     }
   }
 
   std::mt19937 engine_;
-  unsigned char bytes_[6] = {};
 };
+
+/// Whether a log carries changes of the attribute. Each kind is named, so that the compiler points
+/// here when there is a new one: changes and comparisons have to learn it.
+inline bool isCarried(Mox::MoxAttr const& attribute) {
+  switch (attribute.kind) {
+    using enum Mox::MoxAttr::Kind;
+    case member:
+      return !attribute.argument && attribute.set;
+    case values:
+    case references:
+    case owned:
+      return true;
+    case view:
+    case ctorValue:
+    case computed:
+    case hash:
+    case indexed:
+    case constant:
+    case enumerator:
+    case root:
+    case local:
+      break;
+  }
+  return false;
+}
+
+/// The member or the target under a key; null for none and in a collection of values.
+inline Mox::Entity* entityAt(Mox::Entity& owner, Mox::MoxAttr const& attribute, void const* key) {
+  if (!attribute.isCollection() || attribute.kind == Mox::MoxAttr::Kind::values) return nullptr;
+  Mox::Collection& members = Mox::Collection::of(owner, attribute);
+  Mox::MapMember const* const member = members.find(key);
+  if (!member) return nullptr;
+  return attribute.kind == Mox::MoxAttr::Kind::owned
+             ? static_cast<Mox::EntityCollection&>(members).entityOf(*member)
+             : static_cast<Mox::AnyReferenceCollection&>(members).targetOf(*member);
+}
+
+/// The text of a key; empty for an attribute without keys.
+inline std::string keyText(Mox::Entity& owner, Mox::MoxAttr const& attribute, void const* key) {
+  return key ? Mox::Collection::of(owner, attribute).keyOps().text(key).data() : "";
+}
+
+/// Whether the entity belongs to that tree.
+inline bool isWithin(Mox::Entity const& entity, Mox::Entity const& root) {
+  Mox::Ptr<Mox::Entity> const parent = entity.parent();
+  return &entity == &root || (parent && isWithin(*parent, root));
+}
+
+/// Calls `visit` for the entity, for what it owns and for what it refers to, as long as that
+/// returns true.
+template <class Visit>
+void forReach(Mox::Entity& entity, Visit&& visit) {
+  if (!visit(entity)) return;
+  entity.fwkType()->table().forEach([&](Mox::MoxAttr const& attribute) {
+    if (!attribute.isCollection()) return;
+    Mox::Collection const& members = Mox::Collection::of(entity, attribute);
+    for (Mox::MapIterator at(members); at; at.advance()) {
+      Mox::Entity* const next = entityAt(entity, attribute, members.keyOf(*at.member()));
+      if (next) forReach(*next, visit);
+    }
+  });
+}
 
 /// Calls `visit` for the entity and for everything that it owns.
 template <class Visit>
@@ -123,56 +232,106 @@ std::string describe(Mox::Entity& entity, IsPublished&& isPublished,
   return text;
 }
 
-/// One random change of one attribute; setters may refuse it.
-inline void change(Random& random, Mox::Entity& entity, Mox::MoxAttr const& attribute,
-                   std::vector<Mox::Ptr<Mox::Entity>> const& targets) {
-  using Kind = Mox::MoxAttr::Kind;
-  if (attribute.kind == Kind::member && attribute.set) {
-    if (attribute.id == Mox::Entity::isNondestructingId) return;
-    Mox::AnyValue value(*attribute.type);
-    random.fill(*attribute.type, value.get());
-    try {
-      attribute.set(&entity, nullptr, value.get());
-    } catch (Mox::RangeException const&) {
-    }
-    return;
-  }
-  if (!attribute.isCollection()) return;
-  auto& members = Mox::Collection::of(entity, attribute);
-  Mox::AnyValue key(members.keyOps());
-  random.fill(members.keyOps(), key.get());
-  if (random.oneIn(3)) {
-    members.remove(entity, attribute.id, key.get());
-  } else if (attribute.kind == Kind::values) {
-    auto& values = static_cast<Mox::AnyValueCollection&>(members);
-    Mox::AnyValue value(values.memberOps());
-    random.fill(values.memberOps(), value.get());
-    values.set(entity, attribute.id, key.get(), value.get());
-  } else if (attribute.kind == Kind::references) {
-    auto& references = static_cast<Mox::AnyReferenceCollection&>(members);
-    if (targets.empty()) return;
-    Mox::Ptr<Mox::Entity> const& target =
-        targets[random.below(static_cast<unsigned>(targets.size()))];
-    if (target->fwkType()->table().isA(references.memberTable())) {
-      references.set(entity, attribute.id, key.get(), target);
-    }
-  } else {
-    auto& entities = static_cast<Mox::EntityCollection&>(members);
-    std::deque<Mox::AnyValue> values;
-    std::vector<void const*> arguments;
-    entities.memberTable().forEach([&](Mox::MoxAttr const& argument) {
+/// Random constructor arguments of a type, from which equal entities can be made.
+class Arguments {
+ public:
+  Arguments(Random& random, Mox::TypeTable const& type) {
+    type.forEach([&](Mox::MoxAttr const& argument) {
       if (!argument.argument) return;
-      random.fill(*argument.type, values.emplace_back(*argument.type).get());
-      arguments.push_back(values.back().get());
+      random.fillKey(*argument.type, values_.emplace_back(*argument.type).get());
+      all_.push_back(values_.back().get());
     });
-    Mox::Name const& name = *static_cast<Mox::Name const*>(key.get());
-    try {
-      entities.is(entity, attribute.id, name, arguments);
-    } catch (Mox::NameInUseException const&) {
-      members.remove(entity, attribute.id, &name);
-      entities.is(entity, attribute.id, name, arguments);
+  }
+  std::span<void const* const> all() const { return all_; }
+
+ private:
+  std::list<Mox::AnyValue> values_;
+  std::vector<void const*> all_;
+};
+
+/// A random attribute of the entity, inherited ones included, or null. Collections are few among
+/// many attributes and are drawn as often as all the rest; the non-destructing mark seldom.
+inline Mox::MoxAttr const* someAttribute(Random& random, Mox::Entity const& entity) {
+  Mox::TypeTable const& table = entity.fwkType()->table();
+  if (random.oneIn(25)) return table.find(Mox::Entity::isNondestructingId);
+  std::vector<Mox::MoxAttr const*> scalars, collections;
+  table.forEach([&](Mox::MoxAttr const& attribute) {
+    if (!isCarried(attribute) || attribute.id == Mox::Entity::isNondestructingId) return;
+    (attribute.isCollection() ? collections : scalars).push_back(&attribute);
+  });
+  auto const& drawn =
+      scalars.empty() || (!collections.empty() && random.oneIn(2)) ? collections : scalars;
+  return drawn.empty() ? nullptr : random.among(drawn);
+}
+
+/// One random change of an attribute or of a key, which can be made to several entities of a type.
+class Change {
+ public:
+  using Kind = Mox::MoxAttr::Kind;
+
+  /// A member that is there is removed, one that is not is made.
+  Change(Random& random, Mox::Entity& entity, Mox::MoxAttr const& of) : attribute(of) {
+    if (!attribute.isCollection()) {
+      random.fill(entity, attribute, value_.emplace(*attribute.type).get());
+      text_ = std::string(" = ") + attribute.type->text(value_->get()).data();
+      return;
+    }
+    Mox::Collection& members = Mox::Collection::of(entity, attribute);
+    random.fillKey(members.keyOps(), key_.emplace(members.keyOps()).get());
+    removes = members.find(key()) && (attribute.kind == Kind::owned || random.oneIn(2));
+    text_ = "[" + keyText(entity, attribute, key()) + "]";
+    if (attribute.kind == Kind::values) {
+      Mox::ValueOps const& type = static_cast<Mox::AnyValueCollection&>(members).memberOps();
+      random.fill(type, value_.emplace(type).get());
+      if (!removes) text_ += std::string(" = ") + type.text(value_->get()).data();
+    } else if (attribute.kind == Kind::owned) {
+      arguments_.emplace(random, static_cast<Mox::EntityCollection&>(members).memberTable());
     }
   }
-}
+
+  void const* key() { return key_ ? key_->get() : nullptr; }
+  bool needsTarget() const { return attribute.kind == Kind::references && !removes; }
+  std::string text() const {
+    char const* const act = removes ? " removed" : attribute.kind == Kind::owned ? " made" : "";
+    return attribute.name + text_.substr(0, 60) + act;
+  }
+
+  /// Setters may refuse it. `made` gets a new member before the owner's reactors hear of it.
+  template <class Made>
+  void apply(Mox::Entity& entity, Mox::Ptr<Mox::Entity> const& target, Made&& made) {
+    if (!attribute.isCollection()) {
+      try {
+        attribute.set(&entity, nullptr, value_->get());
+      } catch (Mox::RangeException const&) {
+      }
+      return;
+    }
+    Mox::Collection& members = Mox::Collection::of(entity, attribute);
+    if (removes || attribute.kind == Kind::owned) members.remove(entity, attribute.id, key());
+    if (removes) return;
+    if (attribute.kind == Kind::values) {
+      static_cast<Mox::AnyValueCollection&>(members).set(entity, attribute.id, key(),
+                                                         value_->get());
+    } else if (attribute.kind == Kind::references) {
+      static_cast<Mox::AnyReferenceCollection&>(members).set(entity, attribute.id, key(), target);
+    } else {
+      auto& owned = static_cast<Mox::EntityCollection&>(members);
+      Mox::Ptr<Mox::Entity> const member =
+          owned.create(entity, attribute.id, owned.memberTable(),
+                       *static_cast<Mox::Name const*>(key()), arguments_->all());
+      made(*member);
+      members.notify(entity, attribute.id, key());
+    }
+  }
+
+  Mox::MoxAttr const& attribute;
+  bool removes = false;
+
+ private:
+  std::optional<Mox::AnyValue> key_;
+  std::optional<Mox::AnyValue> value_;
+  std::optional<Arguments> arguments_;
+  std::string text_;
+};
 
 }  // namespace test

@@ -245,6 +245,9 @@ class MOX_API EntityCollection : public Collection {
     return member ? entityOf(*member) : nullptr;
   }
   Entity* entity(Name const& name) const { return entityAt(&name); }
+  bool holds(Entity const& entity) const {
+    return entity.fwkType()->table().isA(memberTable()) && entityAt(keyFor(entity)) == &entity;
+  }
 };
 
 /// Members of one type, which the owner alone holds.

@@ -47,7 +47,7 @@ Ptr<Entity> follow(Ptr<Entity> at, std::span<Name const> path) {
 }  // namespace
 
 constinit MoxAttr const Dir::moxRows[] = {
-    ownedRow<&Dir::entity_>("entity", entityId),
+    ownedRow<&Dir::entity_>("entity", entriesId),
 };
 constinit TypeTable const Dir::moxTable = {
     "Mox::Dir", TypeTable::Kind::entity, sizeof(Dir), &Entity::moxTable, moxRows, &_fwkType};
@@ -69,14 +69,14 @@ void Dir::entityIs(Ptr<Entity> const& given) {
   if (this->entity(name) == entity) return;
   Ptr<Entity> const held(this);
   entityDel(name);
-  entity_.adopt(*this, entityId, *entity);
+  entity_.adopt(*this, entriesId, *entity);
   // A reactor that has heard of the entity's new parent may have taken it out again.
-  if (Entry* const made = entity_[name]) entity_.notifyNew(*this, entityId, *made);
+  if (Entry* const made = entity_[name]) entity_.notifyNew(*this, entriesId, *made);
 }
 
 Ptr<Entity> Dir::entityDel(Name const& name) {
   Ptr<Entity> const entity = this->entity(name);
-  entity_.remove(*this, entityId, &name);
+  entity_.remove(*this, entriesId, &name);
   return entity;
 }
 
@@ -112,7 +112,7 @@ void Dir::Entities::left(MapMember& member) {
 }
 
 void Dir::NotifieeConst::changed(AttributeId id, void const* key) {
-  if (id == entityId) return onEntity(*static_cast<Name const*>(key));
+  if (id == entriesId) return onEntity(*static_cast<Name const*>(key));
   Entity::NotifieeConst::changed(id, key);
 }
 

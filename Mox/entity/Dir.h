@@ -12,7 +12,7 @@ class MOX_API Dir : public Entity {
   class Notifiee;
   using GenericIf_ = EntityIf<Dir>;
 
-  static constexpr AttributeId entityId = 258;
+  static constexpr AttributeId entriesId = 258;
 
   static TypeTable const moxTable;
   static MoxType* _fwkType();
@@ -25,7 +25,7 @@ class MOX_API Dir : public Entity {
   void entityIs(Ptr<Entity> const& entity);
   Ptr<Entity> entity(Name const& name) const { return entity_.entity(name); }
   Ptr<Entity> entityDel(Name const& name);
-  void entityDelAll() { entity_.delAll(*this, entityId); }
+  void entityDelAll() { entity_.delAll(*this, entriesId); }
 
   /// What the directory has for one entity.
   class Entry : public MapEntry<Name, Ptr<Entity>> {

@@ -35,7 +35,12 @@ Entity::~Entity() {
   WeakLink::drop(parent_);
 }
 
+void Entity::endAdapters() {
+  while (firstReactor_ && firstReactor_->isStreamAdapter()) firstReactor_->notifierEnds();
+}
+
 void Entity::leave() {
+  endAdapters();  // those that a reactor has attached meanwhile
   while (NotifieeConst* const reactor = firstReactor_) {
     // Only weak reactors are left: a strong one would keep the entity alive.
     reactor->unlink();
@@ -78,6 +83,7 @@ void Entity::isNondestructingIs(bool nondestructing) {
 void Entity::zeroReferencesIs(bool) { moxChanged(zeroReferences); }
 
 void Entity::moxMembersDel() {
+  endAdapters();  // first: that the members go with their owner is no change to be sent
   auto const eachCollection = [this](auto&& visit) {
     fwkType()->table().forEach([&](MoxAttr const& attribute) {
       if (!attribute.isCollection() || references() > 1 || isNondestructing()) return;
@@ -230,10 +236,14 @@ std::uint16_t Entity::NotifieeConst::firstUnheard() const {
 }
 
 // A reactor is in its entity's list while it is registered. A weak one always is, so that the
-// entity can tell it that it is gone. The list holds the stream adapters, then the reactors that
-// act for one, then the rest.
+// entity can tell it that it is gone, and so is a stream adapter, so that its log finds it.
+bool Entity::NotifieeConst::belongsInList() const {
+  return notifier_ && (isRegisteredNotifiee() || weak_ || isStreamAdapter());
+}
+
+// The list holds the stream adapters, then the reactors that act for one, then the rest.
 void Entity::NotifieeConst::link() {
-  if (!notifier_ || !(isRegisteredNotifiee() || weak_)) return;
+  if (!belongsInList()) return;
   Entity& entity = *notifier_;
   if (isStreamAdapter()) {
     next_ = entity.firstReactor_;
@@ -248,7 +258,7 @@ void Entity::NotifieeConst::link() {
 }
 
 void Entity::NotifieeConst::unlink() {
-  if (!notifier_ || !(isRegisteredNotifiee() || weak_)) return;
+  if (!belongsInList()) return;
   Entity& entity = *notifier_;
   (previous_ ? previous_->next_ : entity.firstReactor_) = next_;
   (next_ ? next_->previous_ : entity.lastReactor_) = previous_;

@@ -59,9 +59,31 @@ class MOX_API Entity : public MapMember {
   void zeroReferencesIs(bool zero) override;
 
   std::uint32_t reactors() const { return reactors_; }
-  bool moxHasAttrLogInterface() const { return true; }
-  /// The adapter that writes the entity to that log, or null.
-  MoxNboAttrLogSa* moxNboAttrLogSa(Ptr<NboAttrLog::Out> const& log) const;
+  /// The first stream adapter that fits, switched off or not; null if none does.
+  template <class Fits>
+  NotifieeConst* moxFindAdapter(Fits&& fits) const;
+
+  virtual bool moxHasAttrLogInterface() const { return true; }
+  /// Finds the entity's adapter on a log and gives it these flags, or makes one. A new one is
+  /// announced by the entity's owner if that is on the log, else by itself, and sends the whole
+  /// state. It holds an entity that has no owner, unless its flags say `weak`. A log that is null
+  /// or closed raises a range error. The number has no effect; the channel entry may be null.
+  virtual ValidPtr<MoxNboAttrLogSa> moxNboAttrLogSaIs(PtrInterface::NotifieeConst::Mox_BitSet flags,
+                                                      unsigned number,
+                                                      Ptr<NboAttrLog::Out> const& log,
+                                                      PtrInterface* channelEntry);
+  /// The adapter on that log, or for null one that has been detached; null if there is none.
+  virtual Ptr<MoxNboAttrLogSa> moxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& log) const;
+  virtual Ptr<MoxNboAttrLogSa> moxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& log);
+  /// Another adapter with the same channel entry, on a log that is a message channel; or null.
+  virtual Ptr<MoxNboAttrLogSa> moxNboAttrLogSaForMsgChannel(
+      Ptr<MoxNboAttrLogSa> const& adapter) const;
+  /// Takes the adapter off that log, those of the members first, and returns it; or null. The peer
+  /// hears that their ids have ended, and keeps its copies as they are.
+  virtual Ptr<MoxNboAttrLogSa> moxNboAttrLogSaDel(Ptr<NboAttrLog::Out const> const& log);
+  /// Its id on that log. Until it has been announced there, EntityIdUnavailableException.
+  NboAttrLog::EntityId entityId(Ptr<NboAttrLog::Out const> const& log, bool = false, bool = true,
+                                bool = true) const;
 
  protected:
   /// Tells the reactors of a change that has been made; `key` is that of a collection's member.
@@ -85,6 +107,7 @@ class MOX_API Entity : public MapMember {
   static MoxAttr const moxRows[];
 
   void deliver(AttributeId id, void const* key);
+  void endAdapters();
   /// Lets go of the reactors and of the members' links to it.
   void leave();
 
@@ -133,6 +156,9 @@ class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
   virtual void changed(AttributeId id, void const* key);
   /// The entity that a weak reactor watched is gone.
   virtual void notifierGone() {}
+  /// Only for stream adapters: the entity is about to be taken apart. The adapter must let go of
+  /// it.
+  virtual void notifierEnds() {}
 
   Entity* moxNotifier() const { return notifier_; }
   /// The entity if it is a `T`, which is the watched type or one of its bases; else null.
@@ -146,6 +172,7 @@ class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
   friend class Entity;
 
   std::uint16_t firstUnheard() const;
+  bool belongsInList() const;
   void link();
   void unlink();
 
@@ -156,6 +183,14 @@ class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
   bool weak_ = false;
   bool isRelative_ = false;  // the entity is not of the watched type, but shares a base with it
 };
+
+template <class Fits>
+Entity::NotifieeConst* Entity::moxFindAdapter(Fits&& fits) const {
+  for (NotifieeConst* one = firstReactor_; one && one->isStreamAdapter(); one = one->next_) {
+    if (fits(*one)) return one;
+  }
+  return nullptr;
+}
 
 /// Makes a reactor that watches the entity from now on. It hears as long as the caller keeps it.
 template <class Reactor, class... Args>

@@ -7,8 +7,7 @@
 namespace Mox::NboAttrLog {
 
 Connection::Connection(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Options options)
-    : log_(make<Demuxer>(published, replicas, options.flags, options.room,
-                         std::move(options.peerName))) {}
+    : log_(make<Demuxer>(published, replicas, std::move(options))) {}
 
 std::span<unsigned char const> Connection::toSend() {
   log_->handleFlowOut();
@@ -16,6 +15,7 @@ std::span<unsigned char const> Connection::toSend() {
 }
 
 bool Connection::pump(int socket) {
+  if (isClosed()) return false;
   Ptr<Demuxer> const held(log_);  // a reactor may end the connection
   bool sends = true;
   if (auto const bytes = toSend(); !bytes.empty()) {

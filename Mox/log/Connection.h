@@ -13,18 +13,11 @@ namespace Mox::NboAttrLog {
 ///
 /// The directory of replicas is the connection's own: what the peer does not publish goes from it.
 /// One connection at a time keeps it. An entity that a collection holds is published with its
-/// owner, so it has no place in the published directory itself.
+/// owner, so it needs no place in the published directory itself. A directory inside the published
+/// one stays unpublished, with all that it holds; that is traced.
 class MOX_API Connection {
  public:
-  struct Options {
-    /// Of StreamAdapter's flags: readOnly where this end must not change what the log carries,
-    /// readOnlyRemote where the peer must not.
-    std::uint32_t flags = 0;
-    /// How many bytes may wait to be sent. Beyond that, changes are remembered and sent later.
-    std::size_t room = Out::defaultRoom;
-    /// How errors name the peer.
-    String8 peerName = "peer";
-  };
+  using Options = Demuxer::Options;
 
   Connection(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Options options);
   Connection(Ptr<Dir> const& published, Ptr<Dir> const& replicas)
@@ -52,6 +45,8 @@ class MOX_API Connection {
   bool pump(int socket);
 
   Counters const& counters() const { return log_->counters(); }
+  /// The log, for the operations of entities that attach and find adapters.
+  Ptr<Out> const& out() const { return log_->out(); }
   Demuxer& streamDemuxer() const { return *log_; }
 
  private:

@@ -1,68 +1,97 @@
 #include "Mox/log/Demuxer.h"
 
-#include "Mox/log/internal/Receiver.h"
-#include "Mox/log/internal/Sender.h"
+#include "Mox/log/internal/Dispatcher.h"
+#include "Mox/log/internal/Payer.h"
 
 namespace Mox::NboAttrLog {
 
 /// The inside of a log. Each part knows only those before it; bindings reach them through here.
-class Demuxer::Parts final : public Binding::Log {
+class Demuxer::Parts final : public Log {
+  Demuxer& demuxer_;
+  Ledger ledger_;
+
  public:
-  Parts(Demuxer& demuxer, std::uint32_t flags)
-      : table(*this, demuxer.out_),
-        conflicts(*demuxer.out_, demuxer.peerName_),
-        sender(demuxer.out_, table, conflicts),
-        members(table, conflicts, flags),
-        receiver(table, conflicts, members, demuxer.counters_),
-        demuxer_(demuxer) {}
+  explicit Parts(Demuxer& demuxer) : demuxer_(demuxer) {}
 
   Demuxer& demuxer() const override { return demuxer_; }
-  Ptr<Out> const& out() const override { return demuxer_.out_; }
+  Ledger& ledger() override { return ledger_; }
   void changed(Binding& binding, AttributeId id, void const* key) override {
     sender.changed(binding, id, key);
   }
-  void flowOutIs(Binding& binding) override { table.flowOutIs(binding); }
-  void entityGone(Binding& binding) override { table.end(binding); }
+  void tell(Binding& binding, AttributeId id, void const* key) override {
+    sender.tell(binding, id, key);
+  }
+  void answer(Binding& binding, AttributeId id, In& in) override {
+    dispatcher.answer(binding, id, in);
+  }
+  bool isApplying(Binding const& binding) const override { return dispatcher.isApplying(binding); }
+  void unblocked() override { notes.unblocked(); }
+  void entityEnds(Binding& binding) override { lifetimes.end(binding); }
+  void attach(Binding& binding) override {
+    Entity& entity = *binding.entity();
+    if (Binding* const other = table.binding(entity)) lifetimes.detach(*other);
+    table.add(binding);
+    binding.isAttached = true;
+    binding.holdsForCallerIs(!entity.parent());
+    sender.announce(binding);
+  }
+  void detach(Binding& binding) override { lifetimes.detach(binding); }
 
-  AdapterTable table;
+  AdapterTable table{*this, demuxer_.options_.flags, demuxer_.options_.channelEntry};
+  Waiters waiters{table};
   Conflicts conflicts;
-  Sender sender;
-  Members members;
-  Receiver receiver;
-
- private:
-  Demuxer& demuxer_;
+  RecordWriter writer{demuxer_.out_, table, waiters, conflicts};
+  Sender sender{table, waiters, conflicts, writer};
+  Notes notes{table, writer};
+  Payer payer{ledger_, waiters, writer, sender, notes};
+  Lifetimes lifetimes{table, waiters, notes};
+  Members members{table, waiters, conflicts, notes, lifetimes};
+  Sweeper sweeper{table, conflicts, members};
+  RecordReader reader{table, demuxer_.counters_};
+  Receiver receiver{table, conflicts, notes, members, sweeper, reader, demuxer_.peerName()};
+  Dispatcher dispatcher{table,     conflicts, sender,   notes,
+                        lifetimes, reader,    receiver, demuxer_.counters_};
 };
 
-Demuxer::Demuxer(Ptr<Dir> const& published, Ptr<Dir> const& replicas, std::uint32_t flags,
-                 std::size_t room, String8 peerName)
-    : out_(make<Out>(room)),
-      replicas_(replicas),
-      peerName_(std::move(peerName)),
-      parts_(std::make_unique<Parts>(*this, flags)) {
+Demuxer::Demuxer(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Options options)
+    : options_(std::move(options)),
+      out_(make<Out>(options_.room)),
+      parts_(std::make_unique<Parts>(*this)) {
   if (published && published == replicas) {
     throwRangeException("a directory cannot hold its own replicas");
   }
   out_ << magic << formatVersion;
-  parts_->table.open(published.get(), replicas.get(), flags);
+  out_->demuxerIs(this);
+  parts_->table.open(published.get(), replicas.get());
 }
 
 Demuxer::~Demuxer() { close(); }
 
-bool Demuxer::isClosed() const { return parts_->table.isClosed(); }
-
 void Demuxer::close() {
   if (isClosed()) return;
   Ptr<Demuxer> const held(this);
-  parts_->members.close();
+  out_->demuxerIs(nullptr);
+  parts_->lifetimes.close();
 }
 
+StreamAdapter* Demuxer::adapter(Entity const& entity) const {
+  return parts_->table.binding(entity);
+}
 StreamAdapter* Demuxer::adapter(EntityId id) const { return parts_->table.binding(id); }
+Log& Demuxer::inside() const { return *parts_; }
 
-void Demuxer::handleFlowOut() { parts_->sender.handleFlowOut(); }
+void Demuxer::handleFlowOut() {
+  // The count of records read includes one that is half applied, which the state must not show.
+  if (handling_ || isClosed()) return;
+  parts_->lifetimes.oweMissed();
+  parts_->payer.pay();
+  if (out_->hasSufficientBuffer() && parts_->dispatcher.takeReceipt()) {
+    parts_->writer.writeReceived();
+  }
+}
 
 void Demuxer::receivedIs(std::span<unsigned char const> bytes) {
-  if (parts_->table.isClosed()) return;
+  if (isClosed()) return;
   std::vector<unsigned char>& input = handling_ ? later_ : input_;
   input.insert(input.end(), bytes.begin(), bytes.end());
   if (handling_) return;
@@ -70,7 +99,7 @@ void Demuxer::receivedIs(std::span<unsigned char const> bytes) {
   handling_ = true;
   for (;;) {
     handleInput();
-    if (parts_->table.isClosed() || later_.empty()) break;
+    if (isClosed() || later_.empty()) break;
     input_.insert(input_.end(), later_.begin(), later_.end());
     later_.clear();
   }
@@ -86,11 +115,11 @@ void Demuxer::handleInput() {
     greeted_ = true;
     rest = rest.subspan(8);
   }
-  while (!parts_->table.isClosed() && rest.size() >= 4) {
+  while (!isClosed() && rest.size() >= 4) {
     std::uint32_t const length = In(rest.first(4)).nextU32();
     if (length < MsgHeader::size || length > maxRecord) return close();
     if (rest.size() - 4 < length) break;
-    parts_->receiver.receive(rest.subspan(4, length));
+    parts_->dispatcher.dispatch(rest.subspan(4, length));
     rest = rest.subspan(4 + length);
   }
   input_.erase(input_.begin(), input_.end() - static_cast<std::ptrdiff_t>(rest.size()));

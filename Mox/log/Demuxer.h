@@ -10,44 +10,59 @@
 
 namespace Mox::NboAttrLog {
 
+class Log;
+
 /// One end of an attribute log. It cuts the received bytes into records, has each applied by its
 /// adapter, and lets the adapters that owe something write when there is room.
 class MOX_API Demuxer : public PtrInterface {
  public:
+  struct Options {
+    /// StreamAdapter's flags, for all adapters: readOnly where this end must not change its
+    /// replicas, readOnlyRemote where the peer must not change what this end announces.
+    std::uint32_t flags = 0;
+    /// How many bytes may wait to be sent. Beyond that, changes are remembered and sent later.
+    std::size_t room = Out::defaultRoom;
+    /// How errors name the peer.
+    String8 peerName = "peer";
+    /// For the adapters of the two directories, which hand it on. It makes the log a message
+    /// channel.
+    Ptr<StreamAdapter::ChannelEntry> channelEntry = nullptr;
+  };
+
   /// Publishes the entities of one directory and keeps the peer's in the other; either may be null.
-  /// `flags` are those of the adapters, `room` is the output that may wait before changes are held
-  /// back.
-  Demuxer(Ptr<Dir> const& published, Ptr<Dir> const& replicas, std::uint32_t flags,
-          std::size_t room, String8 peerName);
+  Demuxer(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Options options);
   ~Demuxer() override;
 
   Ptr<Out> const& out() const { return out_; }
-  String8 const& peerName() const { return peerName_; }
+  String8 const& peerName() const { return options_.peerName; }
+  bool isMsgChannel() const { return options_.channelEntry != nullptr; }
   Counters const& counters() const { return counters_; }
   void unknownEnumsInc(std::uint32_t count) { counters_.unknownEnums += count; }
 
   /// Handles the records that are complete. What arrives while one is being applied waits for its
-  /// end.
+  /// end, and so does what is owed.
   void receivedIs(std::span<unsigned char const> bytes);
   /// Lets the adapters write what they owe, as long as there is room.
   void handleFlowOut();
 
-  bool isClosed() const;
+  bool isClosed() const { return out_->demuxer() == nullptr; }
   /// Takes every adapter off the log. Nothing more is written or applied.
   void close();
 
   /// The adapter of an entity on this log, or null.
-  StreamAdapter* adapter(Entity const& entity) const { return entity.moxNboAttrLogSa(out_); }
+  StreamAdapter* adapter(Entity const& entity) const;
   StreamAdapter* adapter(EntityId id) const;
+
+  /// For the adapters.
+  Log& inside() const;
 
  private:
   class Parts;
 
   void handleInput();
 
+  Options const options_;
   Ptr<Out> const out_;
-  Ptr<Dir> const replicas_;  // only held, since its adapter is a weak reactor
-  String8 const peerName_;
   Counters counters_;
   std::unique_ptr<Parts> const parts_;
 

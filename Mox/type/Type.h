@@ -175,6 +175,11 @@ class MOX_API MoxType : public PtrInterface {
   virtual Ptr<Entity> newEntity(Ptr<NboAttrLog::In> const& in, NotifieeConst::Mox_BitSet, unsigned,
                                 PtrInterface*) const;
 
+  /// Attaches a member of that owned collection to the log that its owner is on, and announces it.
+  /// Given anything else, it does nothing.
+  virtual void childAttrLogIs(Ptr<MoxAttr const> const& attribute, Ptr<PtrInterface> const& child,
+                              Ptr<NboAttrLog::Out> const& log) const;
+
   /// Makes a type known by its qualified name; finds it again, or null.
   static void typeNodeIs(MoxType const* type, Name const& qualifiedName);
   static MoxType const* typeNode(Name const& qualifiedName);

@@ -1,24 +1,6 @@
 #pragma once
 
-// The attribute log as bytes. All numbers are in network order.
-//
-//   connection   magic U32, version U32, then records
-//   record       length of what follows U32, header, payload
-//   header       entity id U64, attribute id I32, typed-value flag U8, value length U32, role U32,
-//                ending U8
-//
-// An entity id tells which end gave it, as the sender of the record sees it. Payloads:
-//
-//   attribute                 its value
-//   value collection          key, value            removal, under the negative id: key
-//   reference collection      key, entity id U64    removal: key
-//   owned collection          name, the member's other constructor arguments, its entity id;
-//                             Role::member          removal: name
-//   transaction marker        attribute I32, type U8, number U32
-//   announcement              sections of an entity that no owned collection announces: its type
-//                             names, most derived first; its constructor arguments; its entity id.
-//                             Role::member: an entry of the sender's directory
-//   end of an entity          nothing, under attribute 5; the header tells the Ending
+// The attribute log as bytes. docs/attribute-log.md gives the layout of each record.
 
 #include "Mox/base/PtrInterface.h"
 
@@ -46,10 +28,17 @@ constexpr EntityId fromPeer(EntityId id) { return isReserved(id) ? id : id ^ own
 /// Whether a record announces a member of an owned collection or an entry of a directory.
 enum class Role : std::uint32_t { plain = 0, member = 151 };
 
+/// What the receiver of a member's announcement has heard of its id before.
+enum class Listing : std::uint8_t {
+  first = 0,  // nothing
+  moved = 1,  // the id, but not under this owner
+  again = 2,  // the same announcement
+};
+
 /// Why the sender of an entity's end has no entity under that id.
 enum class Ending : std::uint8_t {
   ended = 0,
-  refused = 1,  // it never had one: it did not take the announcement, say for lack of the owner
+  refused = 1,  // it did not take the announcement, and would not take it again
 };
 
 struct MsgHeader {
@@ -60,19 +49,36 @@ struct MsgHeader {
   std::uint8_t typedValue = 1;  // 0 for bool and unsigned numbers, whose length the header tells
   std::uint32_t valueLength = 0;
   Role role = Role::plain;
-  Ending ending = Ending::ended;
+  std::uint8_t detail = 0;  // the Listing of an announcement, the Ending of an end
 };
 
+/// The attribute that a record is about: a removal has its negative number.
+constexpr AttributeId attributeOf(AttributeId id) {
+  return id < 0 ? static_cast<AttributeId>(0u - static_cast<std::uint32_t>(id)) : id;
+}
+
 constexpr std::uint32_t magic = 0x4d4f584c;
-constexpr std::uint32_t formatVersion = 1;
+constexpr std::uint32_t formatVersion = 2;
 /// The longest record that either end writes or reads.
 constexpr std::uint32_t maxRecord = 1 << 20;
+
+/// A setting that is a text travels in pieces, each with a byte that tells its place.
+constexpr std::uint8_t firstPiece = 1;
+constexpr std::uint8_t lastPiece = 2;
+/// So that its record, with both lengths and that byte, has at most 32768 bytes.
+constexpr std::uint32_t maxPiece = 32768 - MsgHeader::size - 9;
+constexpr std::uint32_t maxText = 16 << 20;
 
 constexpr AttributeId syncModeId = 135;
 constexpr AttributeId orphanId = 136;
 constexpr AttributeId transactionId = 137;
 /// How many records the sender has read, so that its peer can tell whose change came first.
 constexpr AttributeId receivedId = 138;
+/// The sender keeps the entity until the receiver's copy ends, so the receiver must not wait for
+/// it.
+constexpr AttributeId keptId = 139;
+/// The sender has lost the entity that a record named, and asks for that record again.
+constexpr AttributeId repeatId = 140;
 /// Wraps a member's record for peers that know its collection by other numbers. In front of it
 /// stand the place where it begins and that of the entity id, U16 each, and the numbers.
 constexpr AttributeId wrappedId = 144;

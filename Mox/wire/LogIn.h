@@ -34,6 +34,13 @@ class MOX_API In {
   std::uint64_t nextU64() { return next<std::uint64_t>(); }
   double nextSeconds() { return std::bit_cast<double>(nextU64()); }
   String8 nextString();
+  /// As this end knows it: an id tells which end gave it.
+  EntityId nextEntityId() { return fromPeer(nextU64()); }
+  MsgHeader nextHeader() {
+    In in({nextBytes(MsgHeader::size), MsgHeader::size});  // so that one test serves all its fields
+    return {in.nextEntityId(), static_cast<AttributeId>(in.nextU32()), in.nextU8(),
+            in.nextU32(),      static_cast<Role>(in.nextU32()),        in.nextU8()};
+  }
   /// Skips bytes and returns them.
   unsigned char const* nextBytes(std::size_t size) {
     if (unread() < size) premature();
@@ -54,3 +61,11 @@ class MOX_API In {
 };
 
 }  // namespace Mox::NboAttrLog
+
+namespace Mox {
+
+struct ByteConnection {
+  using In = NboAttrLog::In;
+};
+
+}  // namespace Mox

@@ -62,7 +62,7 @@ Out::Record::Record(Out& out, MsgHeader const& header) : out_(out), start_(out.b
   out.put(header.typedValue);
   out.put(header.valueLength);
   out.put(static_cast<std::uint32_t>(header.role));
-  out.put(static_cast<std::uint8_t>(header.ending));
+  out.put(header.detail);
 }
 
 void Out::Record::sectionIs(Section section) {

@@ -14,6 +14,8 @@
 
 namespace Mox::NboAttrLog {
 
+class Demuxer;
+
 /// The number with its bytes reversed where the machine's order is not the network's.
 template <std::unsigned_integral T>
 constexpr T networkOrder(T value) {
@@ -45,12 +47,11 @@ class MOX_API Out : public PtrInterface {
   /// What waits to be sent; `sentIs` takes it away from the front.
   std::span<unsigned char const> bytes() const { return {begin_, end_}; }
   void sentIs(std::size_t size);
-  /// The records written so far, modulo 2^32.
-  std::uint32_t records() const { return records_; }
-  /// Whether one record came after another; a record's place is the number of those up to it.
-  bool isAfter(std::uint32_t one, std::uint32_t other) const {
-    return records_ - one < records_ - other;
-  }
+  /// The records written so far, and so the place of the latest one.
+  std::uint64_t records() const { return records_; }
+  /// Of the connection that it belongs to; null once that has ended.
+  Demuxer* demuxer() const { return demuxer_; }
+  void demuxerIs(Demuxer* demuxer) { demuxer_ = demuxer; }
   bool hasSufficientBuffer() const { return static_cast<std::size_t>(end_ - begin_) < room_; }
 
   /// Writes one record. Unless `end` has been reached, nothing of it stays.
@@ -81,7 +82,8 @@ class MOX_API Out : public PtrInterface {
   void patch(std::size_t at, std::uint32_t value);
 
   std::size_t const room_;
-  std::uint32_t records_ = 0;
+  std::uint64_t records_ = 0;
+  Demuxer* demuxer_ = nullptr;
   unsigned char* storage_ = nullptr;
   unsigned char* begin_ = nullptr;
   unsigned char* end_ = nullptr;

@@ -1,93 +1,93 @@
 #pragma once
 
-#include <deque>
 #include <unordered_map>
 
-#include "Mox/log/internal/Binding.h"
+#include "Mox/entity/Dir.h"
+#include "Mox/log/internal/IdMap.h"
 
 namespace Mox::NboAttrLog {
 
-/// The bindings of one log by id, those that have ended, and whose turn it is to write.
+/// A key of an owned collection on a log.
+struct Place {
+  explicit operator bool() const { return owner != nullptr; }
+
+  Binding* owner = nullptr;
+  MoxAttr const* attribute = nullptr;
+  void const* key = nullptr;
+};
+
+/// The bindings of one log, by id and by entity.
 class AdapterTable {
  public:
-  using Bindings = std::unordered_map<EntityId, Ptr<Binding>>;
-  /// What the peer has not been told yet: that an entity has ended here, or has never been here.
-  struct Gone {
-    EntityId entity;
-    Ending ending;
-  };
-
-  AdapterTable(Binding::Log& log, Ptr<Out> const& out);
-  ~AdapterTable();
-
+  /// The flags and the channel entry are those of the connection.
+  AdapterTable(Log& log, std::uint32_t flags, Ptr<Binding::ChannelEntry> const& channel)
+      : log_(log), flags_(flags), channel_(channel) {}
   /// Binds the two directories; either may be null.
-  void open(Entity* published, Entity* replicas, std::uint32_t flags);
-  /// Ends the log. The directories are detached; the other bindings are the caller's to detach.
-  Bindings close();
-  bool isClosed() const { return closed_; }
+  void open(Dir* published, Dir* replicas);
 
-  /// The binding that applies the peer's announcements to the directory of replicas, or null.
+  /// The bindings that announce the entities of one directory, and apply the peer's announcements
+  /// to the other one; null without the directory.
+  Binding* publisher() const { return publisher_.get(); }
   Binding* replicator() const { return replicator_.get(); }
+
   /// Null for an unknown id, and for that of the directories.
-  Binding* binding(EntityId id) const {
-    auto const found = bindings_.find(id);
-    return found == bindings_.end() ? nullptr : found->second.get();
-  }
+  Binding* binding(EntityId id) const { return byId_[isOwn(id)].find(id); }
+  /// With an id or, if it is still to be announced, without one.
   Binding* binding(Entity const& entity) const {
-    return static_cast<Binding*>(entity.moxNboAttrLogSa(out_));
+    return Binding::find(entity, [this](Binding const& one) { return one.isOn(log_); });
+  }
+  /// Null unless the entity has an id.
+  Binding* named(Entity const& entity) const {
+    Binding* const found = binding(entity);
+    return found && found->entityId() ? found : nullptr;
   }
   /// The bindings that the entity's members have on this log.
   std::vector<Ptr<Binding>> members(Binding const& owner) const;
+  /// Where an owner on this log holds the entity, if one does.
+  Place placeOf(Entity& entity) const;
+  /// Whether it is in the published directory, or below something that is.
+  bool isPublished(Entity& entity) const;
+
+  /// The flags for an entity that this end announces below or for `holder`.
+  std::uint32_t ownFlags(Binding const& holder) const;
+  /// The flags for one that the peer announces by itself.
+  std::uint32_t replicaFlags() const { return flags_ & ~Binding::readOnlyRemote; }
+  Ptr<Binding::ChannelEntry> const& channel() const { return channel_; }
+  bool takesChanges() const { return replicator_ || !(flags_ & Binding::readOnlyRemote); }
 
   EntityId newId() { return ownId(++lastSerial_); }
-  /// Binds the entity, and wakes those that wait for it.
-  Binding& bindingIs(Entity& entity, EntityId id, std::uint32_t flags);
-  /// Takes it off the log without a word to the peer.
-  void bindingDel(Binding& binding);
+  bool hasAnnounced() const { return lastSerial_ != 0; }
 
-  /// Takes it off the log; the peer is to hear that the entity has ended.
-  void end(Binding& binding);
-  /// Ends the binding of an entity that lives on, and those that this end announced below it.
-  void forget(Binding& binding);
-  /// The peer is to hear that there is no entity here for an id that it has announced.
-  void refuse(EntityId id);
-  /// The peer is to hear that this end has let go of the id.
-  void goneIs(EntityId id) { gone_.push_back({id, Ending::ended}); }
-  /// The latest end that the peer has not been told of, or null. It stays until `goneDel`.
-  Gone const* nextGone() const { return gone_.empty() ? nullptr : &gone_.back(); }
-  void goneDel() { gone_.pop_back(); }
+  /// Takes on a binding without an id.
+  void add(Binding& binding);
+  /// Gives an id to an entity that has none. It gets a binding unless one is waiting.
+  Binding& bind(Entity& entity, EntityId id, std::uint32_t flags,
+                Ptr<Binding::ChannelEntry> channel);
+  /// Takes its id away; it stays on the log.
+  void unname(Binding& binding);
+  /// Takes it off the log, with its entity. The caller holds it.
+  void remove(Binding& binding);
 
-  /// The peer has lost an entity that is still here.
-  void missedIs(Entity const& entity) { missed_.insert(&entity); }
-  /// Makes the references to those entities owed, where this end announces their holders.
-  void oweMissed();
-
-  /// Puts a binding that owes something at the end of the queue, unless it stands there.
-  void flowOutIs(Binding& binding);
-  bool hasTurns() const { return !flowing_.empty(); }
-  /// Takes the first from the queue; null if it owes nothing any more.
-  Ptr<Binding> takeTurn();
-  /// Gives the binding a turn when the target of its reference is announced, or will not be.
-  void wait(Binding const& binding, Entity& target);
-  /// Whether a collection on this log will announce the entity.
-  bool isExpected(Entity const& entity) const;
+  /// All but those of the directories.
+  template <class Visit>
+  void forEach(Visit&& visit) const {
+    for (IdMap const& ids : byId_) ids.forEach(visit);
+    for (auto const& [address, binding] : unnamed_) visit(*binding);
+  }
+  /// Takes all of them off the log, and returns them.
+  std::vector<Ptr<Binding>> close();
 
  private:
-  class Waiter;
+  void erase(Binding& binding);
 
-  void wake(Entity const& target);
-
-  Binding::Log& log_;
-  Ptr<Out> const& out_;
-  bool closed_ = false;
-  Ptr<Binding> publisher_;  // announces the entities of the published directory
+  Log& log_;
+  std::uint32_t const flags_;
+  Ptr<Binding::ChannelEntry> const channel_;
+  Ptr<Binding> publisher_;
   Ptr<Binding> replicator_;
-  Bindings bindings_;
+  IdMap byId_[2];  // the peer's ids, and this end's
+  std::unordered_map<Binding const*, Ptr<Binding>> unnamed_;
   std::uint64_t lastSerial_ = 0;
-  std::vector<Gone> gone_;
-  std::unordered_set<Entity const*> missed_;
-  std::deque<Ptr<Binding>> flowing_;
-  std::unordered_map<Entity const*, Ptr<Waiter>> waiters_;  // by the entity they wait for
 };
 
 }  // namespace Mox::NboAttrLog

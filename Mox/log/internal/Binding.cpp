@@ -1,50 +1,75 @@
 #include "Mox/log/internal/Binding.h"
 
-#include <algorithm>
-
 #include "Mox/base/Trace.h"
-
-namespace Mox {
-
-NboAttrLog::StreamAdapter* Entity::moxNboAttrLogSa(Ptr<NboAttrLog::Out> const& log) const {
-  // Stream adapters stand at the head of the list.
-  for (NotifieeConst* reactor = firstReactor_; reactor && reactor->isStreamAdapter();
-       reactor = reactor->next_) {
-    auto* const binding = static_cast<NboAttrLog::Binding*>(reactor);
-    if (binding->isOn(log)) return binding;
-  }
-  return nullptr;
-}
-
-}  // namespace Mox
+#include "Mox/log/Demuxer.h"
 
 namespace Mox::NboAttrLog {
 
 namespace {
 
-// So many removals may be owed singly; beyond that the collection is sent whole.
-constexpr std::uint32_t mostRemovals = 1000;
+constexpr std::uint32_t givenFlags =
+    Binding::Mox_BitSet::notificationBitMask() &
+    ~(Binding::isActive | Binding::unconfirmed | Binding::outputMuted);
 
 }  // namespace
 
-Binding::Binding(Log& log, Entity& entity, EntityId id, std::uint32_t flags, bool isAnnouncer)
-    : isAnnouncer_(isAnnouncer),
-      log_(&log),
-      table_(&entity.fwkType()->table()),
-      id_(id),
-      flags_(flags) {
+Binding::Binding(Entity& entity, std::uint32_t flags, Ptr<ChannelEntry> channel)
+    : flags_(flags & givenFlags), table_(&entity.fwkType()->table()), channel_(std::move(channel)) {
   isWeakReferenceIs(true);
   isRegisteredNotifieeIs(true);
-  notifierIs(Ptr<PtrInterface const>(&entity));
+  NotifieeConst::notifierIs(Ptr<PtrInterface const>(&entity));
 }
 
-void Binding::flagsIs(std::uint32_t flags) {
+Binding::~Binding() { release(); }
+
+std::uint32_t Binding::flags() const {
+  return log_ && log_->isApplying(*this) ? flags_ | isActive : flags_;
+}
+
+void Binding::notificationFlagsIs(Mox_BitSet flags) {
+  Ptr<Binding> const held(this);
   bool const isLifted = flags_ & ~flags & outputHold;
-  constexpr std::uint32_t running = refused | unconfirmed | outputMuted;
-  flags_ = (flags & ~running) | (flags_ & running);
-  if (!isLifted || !log_) return;
-  if (isAnnouncer()) oweAll();
-  log_->flowOutIs(*this);
+  flags_ = (flags & givenFlags) | (flags_ & ~givenFlags);
+  if (isLifted && log_) {
+    if (isAnnouncer()) oweAll();
+    review();
+    log_->unblocked();
+  }
+  updateHold();
+}
+
+void Binding::doNotification(AttributeId id, void const* key) {
+  if (log_) log_->tell(*this, id, key);
+}
+
+void Binding::handleAttrDeserialization(AttributeId id, DeserializationOptions, std::uint32_t,
+                                        Ptr<In> const& in) {
+  if (!log_) return;
+  if (in) return log_->answer(*this, id, *in);
+  if (log_->isApplying(*this)) throwInternalException("entity reactor is already active");
+}
+
+void Binding::doRemountSelf(Ptr<Out> const& log) {
+  Ptr<Demuxer> const next(log ? ValidPtr<Demuxer>(log->demuxer()).get() : nullptr);
+  Ptr<Binding> const held(this);
+  Ptr<Entity> const served(entity());
+  if (log_) log_->detach(*this);
+  // Reactors have run, if a member was held by nothing but the old log.
+  if (next && !next->isClosed() && !log_ && entity()) next->inside().attach(*this);
+}
+
+void Binding::notifierIs(Ptr<PtrInterface const> const& notifier) {
+  Ptr<Entity const> const given(notifier);
+  if (given && given.get() == entity()) return;
+  Ptr<Binding> const held(this);
+  Ptr<Entity> const old(entity());  // its reactors hear of its end when all is done
+  Ptr<Out> const log = nboAttrLogOut();
+  doRemountSelf(nullptr);
+  if (!given || !given->fwkType()->table().isA(*table_)) return release();
+  table_ = &given->fwkType()->table();
+  NotifieeConst::notifierIs(given);
+  holdsForCallerIs(!given->parent());
+  if (log && log->demuxer()) doRemountSelf(log);
 }
 
 void Binding::hasNotificationActiveIs(bool active) {
@@ -57,92 +82,123 @@ void Binding::onNotificationException(AttributeId id) {
   trace(format("attribute %d of %s was not written", id, name()));
 }
 
-void Binding::notifierGone() {
-  if (log_) log_->entityGone(*this);
+void Binding::logIs(Log* log) {
+  idIs(0);
+  log_ = log;
+  isAttached = false;
 }
 
-void Binding::changed(AttributeId id, void const* key) {
-  if (log_) log_->changed(*this, id, key);
-}
-
-void Binding::detach() {
-  log_ = nullptr;
-  flowOut_ = nullptr;
-  notifierIs(nullptr);
-}
-
-void Binding::confirmed(bool byPeer) {
-  if (!(flags_ & unconfirmed)) return;
+void Binding::idIs(EntityId id) {
+  dropDebts();
+  flowIn_ = nullptr;
+  id_ = id;
+  ownerId = listedAt = 0;
+  isRefused = isLost = peerHolds = owesKept = false;
   flags_ &= ~unconfirmed;
-  if (byPeer && !isAnnouncer()) flowOut_ = nullptr;  // the peer's state is on its way and wins
-  log_->flowOutIs(*this);
+}
+
+void Binding::isUnconfirmedIs(bool isUnconfirmed) {
+  if (isUnconfirmed == has(unconfirmed)) return;
+  flags_ ^= unconfirmed;
+  if (isUnconfirmed) return;
+  review();
+  log_->unblocked();
+}
+
+void Binding::holdsForCallerIs(bool holds) {
+  holdsForCaller_ = holds;
+  updateHold();
+}
+
+void Binding::holdsForPeerIs(bool holds) {
+  holdsForPeer_ = holds;
+  updateHold();
+}
+
+Debts& Binding::debtsIs() {
+  if (!debts_) debts_ = make<Debts>(*this, log_->ledger());
+  return *debts_;
+}
+
+void Binding::dropDebts() {
+  if (debts_) std::exchange(debts_, nullptr)->clear();  // a caller may still hold them
 }
 
 void Binding::owe(MoxAttr const& attribute, void const* key) {
-  if (!flowOut_) flowOut_ = std::make_unique<FlowOut>();
-  FlowOut& owed = *flowOut_;
-  if (attribute.id >= owed.owedFrom) {
-    // All of it is owed already.
-  } else if (!key) {
-    if (std::find(owed.scalars.begin(), owed.scalars.end(), attribute.id) == owed.scalars.end()) {
-      owed.scalars.push_back(attribute.id);
-    }
-  } else {
-    Collection const& members = collection(attribute);
-    CollectionFlow& flow = owed.is(attribute, members.keyOps());
-    flow.keys.is(key).toldGone = false;
-    // Keys that come and go while the peer does not read must not pile up.
-    if (isAnnouncer() && flow.keys.members() > members.members() + mostRemovals) flow.start();
-  }
-  log_->flowOutIs(*this);
-}
-
-void Binding::paid(MoxAttr const& attribute, void const* key) {
-  FlowOut& owed = *flowOut_;
+  Debts& debts = debtsIs();
   if (!key) {
-    std::erase(owed.scalars, attribute.id);
-  } else if (CollectionFlow* const flow = owed.find(attribute.id)) {
-    flow->keys.del(key);
-    if (flow->walk == CollectionFlow::Walk::none && flow->keys.members() == 0) {
-      std::erase_if(owed.collections, [&](auto const& one) { return one.get() == flow; });
-    }
+    debts.settingIs(attribute).state = SettingDebt::State::owed;
+    return debts.queue();
   }
-  if (owed.empty()) flowOut_ = nullptr;
+  CollectionDebt& debt = debts.collectionIs(attribute, collection(attribute));
+  debt.owe(key);
+  if (isAnnouncer()) debt.limitRemovals();
 }
 
 void Binding::oweAll() {
-  if (!flowOut_) flowOut_ = std::make_unique<FlowOut>();
-  flowOut_->owedFrom = 0;
-  flowOut_->scalars.clear();
-  log_->flowOutIs(*this);
+  Debts& debts = debtsIs();
+  debts.allFrom = debts.resumeAt = 0;
+  debts.queue();
 }
 
-void Binding::oweReferences(std::unordered_set<Entity const*> const& targets) {
-  anySent(*table_, [&](MoxAttr const& attribute) {
-    if (attribute.kind != MoxAttr::Kind::references) return false;
-    auto const& members = static_cast<AnyReferenceCollection const&>(collection(attribute));
-    for (MapIterator at(members); at; at.advance()) {
-      if (targets.contains(members.targetOf(*at.member()))) {
-        owe(attribute, members.keyOf(*at.member()));
-      }
-    }
-    return false;
-  });
-}
-
-bool Binding::hasTransaction(AttributeId id) const {
-  return transactions_ && std::ranges::find(*transactions_, id) != transactions_->end();
-}
-
-void Binding::hasTransactionIs(AttributeId id, bool open) {
-  if (open == hasTransaction(id)) return;
-  if (open) {
-    if (!transactions_) transactions_ = std::make_unique<std::vector<AttributeId>>();
-    transactions_->push_back(id);
-  } else {
-    std::erase(*transactions_, id);
-    if (transactions_->empty()) transactions_ = nullptr;
+void Binding::oweAnswer(MoxAttr const& attribute, void const* key, std::size_t bytes,
+                        EntityId lostId) {
+  // The peer chooses these keys and their size, and need not read the answers.
+  constexpr std::size_t mostBytes = 1 << 20;
+  if (!key) return owe(attribute, key);
+  Debts& debts = debtsIs();
+  CollectionDebt& debt = debts.collectionIs(attribute, collection(attribute));
+  std::size_t const weight = debt.keys[key] || attribute.isSingle ? 0 : bytes + sizeof(KeyDebt);
+  if (weight && debts.ledger.answerBytes + weight > mostBytes) {
+    debt.oweWalk();
+    return debts.queue();
   }
+  KeyDebt& answer = debt.owe(key);
+  answer.weigh(weight);
+  answer.lostId = lostId;
+}
+
+void Binding::paid(MoxAttr const& attribute, void const* key) {
+  if (!debts_) return;
+  if (!key) {
+    debts_->giveUp(attribute);
+  } else if (CollectionDebt* const debt = debts_->collection(attribute)) {
+    debt->keys.del(key);
+  }
+  review();
+}
+
+bool Binding::willWrite(MoxAttr const& attribute, void const* key) const {
+  if (!debts_) return false;
+  if (attribute.id >= debts_->allFrom) return true;
+  if (!key) {
+    SettingDebt const* const debt = debts_->setting(attribute);
+    return debt && debt->state == SettingDebt::State::owed;
+  }
+  CollectionDebt const* const debt = debts_->collection(attribute);
+  return debt && debt->willWrite(key);
+}
+
+void Binding::review() {
+  if (!debts_) return;
+  std::erase_if(debts_->collections, [](auto const& debt) { return debt->empty(); });
+  if (!debts_->hasDirtyAttributes()) return dropDebts();
+  if (debts_->hasWork()) debts_->queue();
+}
+
+FlowIn& Binding::flowInIs() {
+  if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
+  return *flowIn_;
+}
+
+void Binding::flowInDelIfEmpty() {
+  if (flowIn_ && flowIn_->empty()) flowIn_ = nullptr;
+}
+
+void Binding::confirm(MoxAttr const& attribute, void const* key) const {
+  if (!flowIn_ || !key) return;
+  auto const open = flowIn_->transactions.find(attribute.id);
+  if (open != flowIn_->transactions.end()) open->second->doubted.del(key);
 }
 
 }  // namespace Mox::NboAttrLog

@@ -1,14 +1,157 @@
 #pragma once
 
-#include <unordered_set>
-
-#include "Mox/log/StreamAdapter.h"
-#include "Mox/log/internal/FlowOut.h"
+#include "Mox/log/internal/Debts.h"
+#include "Mox/log/internal/FlowIn.h"
 
 namespace Mox::NboAttrLog {
 
-/// A step that may fail or be undone is tried this often.
-constexpr int attempts = 3;
+/// What a binding needs of its log.
+class Log {
+ public:
+  virtual Demuxer& demuxer() const = 0;
+  virtual Ledger& ledger() = 0;
+  /// The entity has changed; `key` is that of a collection's member.
+  virtual void changed(Binding& binding, AttributeId id, void const* key) = 0;
+  /// A caller asks for the present state, by name or with the payload of a record.
+  virtual void tell(Binding& binding, AttributeId id, void const* key) = 0;
+  virtual void answer(Binding& binding, AttributeId id, In& in) = 0;
+  virtual bool isApplying(Binding const& binding) const = 0;
+  /// The binding may write again.
+  virtual void unblocked() = 0;
+  virtual void entityEnds(Binding& binding) = 0;
+  /// Takes on a binding that is on no log, in place of the one that its entity has here.
+  virtual void attach(Binding& binding) = 0;
+  virtual void detach(Binding& binding) = 0;
+
+ protected:
+  virtual ~Log() = default;
+};
+
+/// One entity on one log: its id, its flags, and what it owes.
+///
+/// Whatever calls reactors may take a binding off its log. Hold it across such a call, and ask
+/// `isOnLog` afterwards.
+class Binding final : public StreamAdapter {
+ public:
+  Binding(Entity& entity, std::uint32_t flags, Ptr<ChannelEntry> channel);
+  ~Binding() override;
+
+  /// The first of the entity's bindings that fits, or null.
+  template <class Fits>
+  static Binding* find(Entity const& entity, Fits&& fits) {
+    return static_cast<Binding*>(entity.moxFindAdapter(
+        [&](NotifieeConst const& one) { return fits(static_cast<Binding const&>(one)); }));
+  }
+
+  Demuxer* streamDemuxer() const override { return log_ ? &log_->demuxer() : nullptr; }
+  EntityId entityId() const override { return id_; }
+  Ptr<ChannelEntry> msgChannelEntry() const override { return channel_; }
+  std::uint32_t flags() const override;
+  void notificationFlagsIs(Mox_BitSet flags) override;
+  SyncMode syncMode() const override { return static_cast<SyncMode>(syncMode_); }
+  void syncModeIs(SyncMode mode) override { syncMode_ = static_cast<std::uint8_t>(mode); }
+  Ptr<FlowOut const> flowOut() const override { return debts_; }
+  void doNotification(AttributeId id, void const* key) override;
+  void handleAttrDeserialization(AttributeId id, DeserializationOptions, std::uint32_t length,
+                                 Ptr<In> const& in) override;
+  void doRemountSelf(Ptr<Out> const& log) override;
+  void notifierIs(Ptr<PtrInterface const> const& notifier) override;
+  void hasNotificationActiveIs(bool active) override;
+  void onNotificationException(AttributeId id) override;
+
+  /// Never null while it is on a log.
+  Entity* entity() const { return moxNotifier(); }
+  TypeTable const& table() const { return *table_; }
+  Collection& collection(MoxAttr const& attribute) const {
+    return Collection::of(*entity(), attribute);
+  }
+  EntityCollection& members(MoxAttr const& attribute) const {
+    return static_cast<EntityCollection&>(collection(attribute));
+  }
+
+  bool isOnLog() const { return log_ != nullptr; }
+  bool isOn(Log const& log) const { return log_ == &log; }
+  /// Joins or leaves a log, without an id.
+  void logIs(Log* log);
+  /// Starts afresh under an id, or under none: nothing is owed, and the peer knows nothing of it.
+  void idIs(EntityId id);
+  /// Lets go of the entity, which may end.
+  void release() { NotifieeConst::notifierIs(nullptr); }
+
+  bool isDirectory() const { return id_ == directoryId; }
+  /// Whether this end announces the entity, and so settles what both ends write.
+  bool isAnnouncer() const { return isDirectory() ? !has(outputMuted) : !id_ || isOwn(id_); }
+  bool has(std::uint32_t anyOf) const { return (flags_ & anyOf) != 0; }
+  bool mayWrite() const { return id_ && !has(unconfirmed | outputHold | outputMuted); }
+  /// What the bindings of its members take over.
+  std::uint32_t memberFlags() const { return flags_ & inheritedFlagsMask(); }
+  void mute() { flags_ |= outputMuted; }
+  void isUnconfirmedIs(bool isUnconfirmed);
+  void channelModeIs(ChannelEntry::Mode mode) const {
+    if (channel_) channel_->modeIs(mode);
+  }
+
+  /// A binding holds its entity for the caller that has attached it, unless it is weak or the
+  /// entity has an owner, and for a peer that may still name it. Letting go may end the entity.
+  void holdsForCallerIs(bool holds);
+  bool holdsForCaller() const { return holdsForCaller_ && !has(weak); }
+  void holdsForPeerIs(bool holds);
+  bool holdsForPeer() const { return holdsForPeer_; }
+
+  /// Null while nothing is owed.
+  Debts* debts() const { return debts_.get(); }
+  Debts& debtsIs();
+  /// Makes a key owed, or for null an attribute that is no collection.
+  void owe(MoxAttr const& attribute, void const* key);
+  /// Makes the whole present state owed.
+  void oweAll();
+  /// Owes a key for a record of `bytes` bytes that was not applied: its state or, with a `lostId`,
+  /// the request to repeat the record.
+  void oweAnswer(MoxAttr const& attribute, void const* key, std::size_t bytes, EntityId lostId = 0);
+  /// The attribute or key has been written after all, or the peer's state of it has won.
+  void paid(MoxAttr const& attribute, void const* key);
+  /// Whether its state is going to be written.
+  bool willWrite(MoxAttr const& attribute, void const* key) const;
+  /// Drops the debts that are paid, and asks for a turn if the others need one.
+  void review();
+
+  /// Null while the peer has begun nothing.
+  FlowIn* flowIn() const { return flowIn_.get(); }
+  FlowIn& flowInIs();
+  void flowInDelIfEmpty();
+  /// No closing marker is to sweep the key.
+  void confirm(MoxAttr const& attribute, void const* key) const;
+
+  /// The owner under which the entity was announced last, or 0, and the place on the log of the
+  /// first record that did so; 0 if the peer wrote it.
+  EntityId ownerId = 0;
+  std::uint64_t listedAt = 0;
+
+  bool isAttached : 1 = false;  // by a caller: it stays on the log without an id
+  bool isRefused : 1 = false;   // the peer did not take its announcement
+  bool isLost : 1 = false;      // the peer does not know its id any more, and is about to say so
+  bool peerHolds : 1 = false;   // the peer keeps its copy until this one ends
+  bool owesKept : 1 = false;    // the peer is still to hear that this end keeps it
+
+ private:
+  void changed(AttributeId id, void const* key) override {
+    if (log_) log_->changed(*this, id, key);
+  }
+  void notifierEnds() override { log_ ? log_->entityEnds(*this) : release(); }
+  void updateHold() { isWeakReferenceIs(!holdsForCaller() && !holdsForPeer_); }
+  void dropDebts();
+
+  bool holdsForCaller_ : 1 = false;
+  bool holdsForPeer_ : 1 = false;
+  std::uint8_t syncMode_ = 0;
+  std::uint32_t flags_;
+  EntityId id_ = 0;
+  Log* log_ = nullptr;
+  TypeTable const* table_;
+  Ptr<Debts> debts_;
+  std::unique_ptr<FlowIn> flowIn_;
+  Ptr<ChannelEntry> const channel_;
+};
 
 /// Visits the attributes that a log carries, lowest number first, until one visit returns true.
 template <class Visit>
@@ -20,94 +163,14 @@ bool anySent(TypeTable const& table, Visit&& visit) {
   return false;
 }
 
-/// One entity on one log: its id, its flags, and what it owes.
-///
-/// Whatever calls reactors may take a binding off its log. Hold it across such a call, and ask
-/// `isBound` afterwards.
-class Binding final : public StreamAdapter {
- public:
-  /// What a binding needs of its log.
-  class Log {
-   public:
-    virtual Demuxer& demuxer() const = 0;
-    virtual Ptr<Out> const& out() const = 0;
-    /// The entity has changed; `key` is that of a collection's member.
-    virtual void changed(Binding& binding, AttributeId id, void const* key) = 0;
-    /// The binding is to get a turn to write, if it owes something.
-    virtual void flowOutIs(Binding& binding) = 0;
-    virtual void entityGone(Binding& binding) = 0;
-
-   protected:
-    virtual ~Log() = default;
-  };
-
-  Binding(Log& log, Entity& entity, EntityId id, std::uint32_t flags, bool isAnnouncer);
-
-  Demuxer* streamDemuxer() const override { return log_ ? &log_->demuxer() : nullptr; }
-  Ptr<Out> nboAttrLogOut() const override { return log_ ? log_->out() : nullptr; }
-  EntityId entityId() const override { return id_; }
-  std::uint32_t flags() const override { return flags_; }
-  void flagsIs(std::uint32_t flags) override;
-  FlowOut const* flowOut() const override { return flowOut_.get(); }
-  void hasNotificationActiveIs(bool active) override;
-  void onNotificationException(AttributeId id) override;
-
-  /// Null once the entity has ended or the binding has left the log.
-  Entity* entity() const { return moxNotifier(); }
-  TypeTable const& table() const { return *table_; }
-  Collection& collection(MoxAttr const& attribute) const {
-    return Collection::of(*entity(), attribute);
-  }
-  /// Whether this end announces the entity, and so settles what both ends write.
-  bool isAnnouncer() const { return isAnnouncer_; }
-  bool isDirectory() const { return id_ == directoryId; }
-
-  bool isBound() const { return log_ != nullptr; }
-  bool isOn(Ptr<Out> const& out) const { return log_ && log_->out() == out; }
-  /// Leaves the log and lets go of the entity. Nothing is owed any more.
-  void detach();
-
-  /// Sets or clears one flag, and does nothing else.
-  void flagIs(Flag flag, bool on) { flags_ = on ? flags_ | flag : flags_ & ~flag; }
-  /// What the bindings of its members take over.
-  std::uint32_t memberFlags() const { return flags_ & inheritedFlags; }
-  /// Ends the doubt about a member: the peer has confirmed it, or it has left its collection, so
-  /// that nobody will.
-  void confirmed(bool byPeer);
-
-  FlowOut* flowOut() { return flowOut_.get(); }
-  /// Makes a key owed, or for null an attribute that is no collection.
-  void owe(MoxAttr const& attribute, void const* key);
-  /// Makes the whole present state owed.
-  void oweAll();
-  /// Makes the references to those entities owed.
-  void oweReferences(std::unordered_set<Entity const*> const& targets);
-  /// The attribute or key has been written after all, or the peer's state of it has won.
-  void paid(MoxAttr const& attribute, void const* key);
-  void paidAll() { flowOut_ = nullptr; }
-
-  /// The place on the log of the latest record about the entity.
-  std::uint32_t lastSent() const { return lastSent_; }
-  void lastSentIs(std::uint32_t place) { lastSent_ = place; }
-
-  /// Whether the peer has sent an opening marker for any collection, or for that one, and has
-  /// neither closed nor aborted it.
-  bool hasTransactions() const { return transactions_ != nullptr; }
-  bool hasTransaction(AttributeId id) const;
-  void hasTransactionIs(AttributeId id, bool open);
-
- private:
-  void changed(AttributeId id, void const* key) override;
-  void notifierGone() override;
-
-  bool const isAnnouncer_;
-  Log* log_;
-  TypeTable const* const table_;
-  EntityId const id_;
-  std::unique_ptr<FlowOut> flowOut_;
-  std::unique_ptr<std::vector<AttributeId>> transactions_;
-  std::uint32_t flags_;
-  std::uint32_t lastSent_ = 0;
-};
+/// Visits the members of all the collections that an entity owns.
+template <class Visit>
+void forMembers(Entity& owner, Visit&& visit) {
+  owner.fwkType()->table().forEach([&](MoxAttr const& attribute) {
+    if (attribute.kind != MoxAttr::Kind::owned) return;
+    auto const& members = static_cast<EntityCollection&>(Collection::of(owner, attribute));
+    for (MapIterator at(members); at; at.advance()) visit(*members.entityOf(*at.member()));
+  });
+}
 
 }  // namespace Mox::NboAttrLog

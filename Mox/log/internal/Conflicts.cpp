@@ -2,20 +2,65 @@
 
 namespace Mox::NboAttrLog {
 
-Conflicts::Applying* Conflicts::Applying::find(Binding const& binding, MoxAttr const& attribute,
-                                               void const* key) {
-  for (Applying* applying = this; applying; applying = applying->outer_) {
-    if (&applying->binding_ == &binding && &applying->attribute_ == &attribute &&
-        (!key || binding.collection(attribute).keyOps().equals(applying->key_, key))) {
-      return applying;
+namespace {
+
+std::size_t hashOf(Binding const& binding, MoxAttr const& attribute, void const* key) {
+  auto const entity = static_cast<std::size_t>(binding.entityId());
+  std::size_t const ofKey = key ? binding.collection(attribute).keyOps().hash(key) : 0;
+  return (entity * 1021 + static_cast<std::size_t>(attribute.id)) * 65599 + ofKey;
+}
+
+}  // namespace
+
+void Conflicts::peerReceivedIs(std::uint64_t count) {
+  peerReceived_ = count;
+  if (count < lastWrite_ && writes_.size() < tidyAt_) return;
+  std::erase_if(writes_, [&](auto const& write) { return write.second.place <= count; });
+  tidyAt_ = 2 * writes_.size();
+}
+
+void Conflicts::wrote(Binding const& binding, MoxAttr const& attribute, void const* key,
+                      std::uint64_t place) {
+  Write* write = find(binding, attribute, key);
+  if (!write) {
+    write = &writes_
+                 .emplace(std::piecewise_construct, std::tuple(hashOf(binding, attribute, key)),
+                          std::tuple())
+                 ->second;
+    write->entity = binding.entityId();
+    write->attribute = attribute.id;
+    if (key) write->key.emplace(binding.collection(attribute).keyOps(), key);
+  }
+  lastWrite_ = write->place = place;
+}
+
+void Conflicts::retract(Binding const& binding, MoxAttr const& attribute, void const* key) {
+  if (Write* const write = find(binding, attribute, key)) write->place = 0;
+}
+
+bool Conflicts::owes(Binding const& binding, MoxAttr const& attribute, void const* key) {
+  if (!binding.willWrite(attribute, key)) return false;
+  // The peer has said something about the key, so it is no news there that it has existed.
+  if (key) binding.debts()->collection(attribute)->keys[key]->isNewToPeer = false;
+  return true;
+}
+
+Conflicts::Write* Conflicts::find(Binding const& binding, MoxAttr const& attribute,
+                                  void const* key) const {
+  for (auto [at, end] = writes_.equal_range(hashOf(binding, attribute, key)); at != end; ++at) {
+    Write& write = at->second;
+    if (write.entity == binding.entityId() && write.attribute == attribute.id &&
+        (!key || binding.collection(attribute).keyOps().equals(write.key->get(), key))) {
+      return &write;
     }
   }
   return nullptr;
 }
 
-void Conflicts::refuseWrite(Binding const& binding) const {
-  throw InternalException("write-update from readonly proxy: " + binding.entity()->fullName() +
-                          " peerName: " + peerName_);
+bool Conflicts::findUnread(Binding const& binding, MoxAttr const& attribute,
+                           void const* key) const {
+  Write const* const write = find(binding, attribute, key);
+  return write && write->place > peerReceived_;
 }
 
 }  // namespace Mox::NboAttrLog

@@ -1,105 +1,112 @@
 #pragma once
 
+#include <functional>
+#include <memory_resource>
+#include <unordered_map>
+
 #include "Mox/log/internal/Binding.h"
 
 namespace Mox::NboAttrLog {
 
 /// What is being applied, and who wins when both ends write.
 ///
-/// Both ends may change an entity before either has read the other's record. If each just applied
-/// what it reads, they would swap their values. So the announcing end settles it: where its peer
-/// may not have seen its latest record, it sends its present state again, and the other end gives
-/// up what it still owes. To tell those cases, the other end says how many records it had read when
-/// it wrote.
+/// The announcing end applies every write in the order in which it reads them, so its order is the
+/// one that counts. The other end passes over a record about an attribute or key for which a write
+/// of its own is still on its way: the announcer is going to apply that write afterwards. To tell
+/// which writes are on their way, each end says how many records it has read before it writes more.
 class Conflicts {
  public:
   /// While it lives, a received change is being applied, and the binding sends nothing for its
   /// attribute or its key. Whatever else reactors change meanwhile is sent.
   class Applying {
    public:
-    Applying(Conflicts& conflicts, Binding const& binding, MoxAttr const& attribute,
-             void const* key)
-        : innermost_(conflicts.applying_),
-          outer_(std::exchange(innermost_, this)),
+    Applying(Conflicts& of, Binding const& binding, MoxAttr const& attribute, void const* key,
+             std::function<void()> const* onTold = nullptr)
+        : of_(of),
+          outer_(std::exchange(of.applying_, this)),
           binding_(binding),
           attribute_(attribute),
-          key_(key) {}
+          key_(key),
+          onTold_(onTold) {}
     Applying(Applying const&) = delete;
     Applying& operator=(Applying const&) = delete;
-    ~Applying() { innermost_ = outer_; }
+    ~Applying() { of_.applying_ = outer_; }
 
-    /// This one or one around it, if it applies a change of that attribute or key; else null.
-    Applying* find(Binding const& binding, MoxAttr const& attribute, void const* key);
-
-    bool isTold = false;       // the binding has heard of the received change itself
-    bool isOverruled = false;  // by a reactor, which has changed the same again
+    /// The binding hears of a change of the attribute or key. True for the first one, which is the
+    /// received change itself; a later one is a reactor's.
+    bool tell() {
+      if (std::exchange(isTold_, true)) return false;
+      if (onTold_) (*onTold_)();
+      return true;
+    }
 
    private:
-    Applying*& innermost_;
+    friend class Conflicts;
+
+    Conflicts& of_;
     Applying* const outer_;
     Binding const& binding_;
     MoxAttr const& attribute_;
     void const* const key_;
+    std::function<void()> const* const onTold_;
+    bool isTold_ = false;
   };
-
-  Conflicts(Out const& out, String8 const& peerName) : out_(out), peerName_(peerName) {}
 
   /// The one that applies a change of that attribute or key, or null.
   Applying* applying(Binding const& binding, MoxAttr const& attribute, void const* key) const {
-    return applying_ ? applying_->find(binding, attribute, key) : nullptr;
+    for (Applying* one = applying_; one; one = one->outer_) {
+      if (&one->binding_ == &binding && &one->attribute_ == &attribute &&
+          (!key || binding.collection(attribute).keyOps().equals(one->key_, key))) {
+        return one;
+      }
+    }
+    return nullptr;
   }
 
-  /// Makes a received change, unless the peer may not write, and settles what is owed afterwards.
-  template <class Change>
-  void apply(Binding& binding, MoxAttr const& attribute, void const* key, Change&& change) {
-    bool const isCrossed = hasCrossed(binding) || isWalking(binding, attribute);
-    Applying applying(*this, binding, attribute, key);
-    try {
-      if (binding.flags() & Binding::readOnlyRemote) refuseWrite(binding);
-      change();
-    } catch (...) {
-      // The peer has made the change in its copy, which is to go back to what this end holds.
-      if (binding.isBound() && binding.isAnnouncer()) binding.owe(attribute, key);
-      throw;
-    }
-    if (!binding.isBound()) return;
-    if (isCrossed || applying.isOverruled) {
-      binding.owe(attribute, key);
-    } else if (binding.flowOut() && !binding.isAnnouncer()) {
-      binding.paid(attribute, key);
-    }
-  }
-
-  /// The records that this end has read, modulo 2^32.
-  std::uint32_t received() const { return received_; }
+  /// The records that this end has read, the one being applied included.
+  std::uint64_t received() const { return received_; }
   void receivedInc() { ++received_; }
-  /// Whether the peer has been told that number.
-  bool isReceivedTold() const { return receivedTold_ == received_; }
-  void receivedTold() { receivedTold_ = received_; }
-  /// The peer had read so many when it wrote what follows.
-  void peerReceivedIs(std::uint32_t records) { peerReceived_ = records; }
+  /// The records that the peer had read when it wrote the one being applied.
+  void peerReceivedIs(std::uint64_t count);
+
+  /// Notes a record of an end that does not announce the entity, by its place on the log.
+  void wrote(Binding const& binding, MoxAttr const& attribute, void const* key,
+             std::uint64_t place);
+  /// Whether there is such a record that the peer had not read.
+  bool isUnread(Binding const& binding, MoxAttr const& attribute, void const* key) const {
+    return lastWrite_ > peerReceived_ && findUnread(binding, attribute, key);
+  }
+  /// Whether this end's write, owed or written, comes after the record being applied.
+  bool prevails(Binding const& binding, MoxAttr const& attribute, void const* key) const {
+    return !binding.isAnnouncer() && ((binding.debts() && owes(binding, attribute, key)) ||
+                                      isUnread(binding, attribute, key));
+  }
+  /// The announcer is going to pass over such a record, for it had not seen the member there.
+  void retract(Binding const& binding, MoxAttr const& attribute, void const* key);
+  /// Whether the peer knew of this member of the owner when it wrote the record being applied.
+  bool hasSeen(Binding const& owner, Binding const* member) const {
+    return member && member->ownerId == owner.entityId() && member->listedAt <= peerReceived_;
+  }
 
  private:
-  /// Whether the peer may not have seen the latest record about the entity when it wrote.
-  bool hasCrossed(Binding const& binding) const {
-    return binding.isAnnouncer() && out_.isAfter(binding.lastSent(), peerReceived_);
-  }
-  /// Whether this end is sending the collection whole. If the peer sets a key that the walk has
-  /// passed, and then reads the opening marker, it drops that key at the closing marker unless it
-  /// is sent.
-  static bool isWalking(Binding const& binding, MoxAttr const& attribute) {
-    CollectionFlow const* const flow =
-        binding.flowOut() ? binding.flowOut()->find(attribute.id) : nullptr;
-    return flow && flow->walk != CollectionFlow::Walk::none;
-  }
-  [[noreturn]] void refuseWrite(Binding const& binding) const;
+  struct Write {
+    EntityId entity = 0;
+    AttributeId attribute = 0;
+    std::optional<Key> key;
+    std::uint64_t place = 0;
+  };
 
-  Out const& out_;
-  String8 const& peerName_;
+  static bool owes(Binding const& binding, MoxAttr const& attribute, void const* key);
+  Write* find(Binding const& binding, MoxAttr const& attribute, void const* key) const;
+  bool findUnread(Binding const& binding, MoxAttr const& attribute, void const* key) const;
+
   Applying* applying_ = nullptr;
-  std::uint32_t received_ = 0;
-  std::uint32_t receivedTold_ = 0;
-  std::uint32_t peerReceived_ = 0;
+  std::uint64_t received_ = 0;
+  std::uint64_t peerReceived_ = 0;
+  std::uint64_t lastWrite_ = 0;
+  std::pmr::unsynchronized_pool_resource pool_;  // so that a write allocates nothing
+  mutable std::pmr::unordered_multimap<std::size_t, Write> writes_{&pool_};  // by hash
+  std::size_t tidyAt_ = 0;  // so many writes are worth looking for those that have been read
 };
 
 }  // namespace Mox::NboAttrLog

@@ -2,194 +2,197 @@
 
 namespace Mox::NboAttrLog {
 
-namespace {
+using Kind = MoxAttr::Kind;
 
-EntityCollection& membersOf(Binding const& owner, MoxAttr const& attribute) {
-  return static_cast<EntityCollection&>(owner.collection(attribute));
-}
-
-/// Raises a range error unless the id is one that the peer may give.
-void needPeersId(EntityId id) {
-  if (isReserved(id) || isOwn(id)) throwRangeException("an announcement without an id");
-}
-
-/// Clears the mark that keeps a replica for ever: it came from the peer, which has no more of it.
-void letGo(Entity& replica) {
-  Ptr<Entity> const held(&replica);
-  replica.fwkType()->table().forEach([&](MoxAttr const& attribute) {
-    if (attribute.kind != MoxAttr::Kind::owned) return;
-    auto const& members = static_cast<EntityCollection&>(Collection::of(replica, attribute));
-    for (MapIterator at(members); at; at.advance()) letGo(*members.entityOf(*at.member()));
-  });
-  replica.isNondestructingIs(false);
-}
-
-}  // namespace
-
-void Members::receiveMember(Binding& owner, MoxAttr const& attribute,
-                            Announcement const& announced) {
-  Name const& name = announced.arguments.name();
-  auto const change = [&] {
-    EntityCollection& members = membersOf(owner, attribute);
-    Ptr<Entity> member(members.entity(name));
-    if (Binding* const known = table_.binding(announced.id)) {
-      member = idIsKnown(owner, announced, *known, member);
-    } else {
-      needPeersId(announced.id);
-      member = member ? nameIsKnown(owner, attribute, announced, std::move(member))
-                      : neitherIsKnown(owner, attribute, announced);
-    }
-    if (!member) return;
-    if (MapMember const* const entry = members.find(&name)) entry->moxMarkedForDeletionIs(false);
-    if (Binding* const binding = table_.binding(*member)) binding->confirmed(true);
-  };
-  try {
-    conflicts_.apply(owner, attribute, &name, change);
-  } catch (...) {
-    if (owner.isBound() && owner.isAnnouncer()) table_.refuse(announced.id);
-    throw;
+void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
+  void const* const key = member.key();
+  EntityCollection const& members = owner.members(attribute);
+  Ptr<Binding> const known(table_.binding(member.id));
+  bool const isHere = known && known->entity() == members.entityAt(key);
+  if (isReserved(member.id) || (!known && isOwn(member.id) && member.listing == Listing::first)) {
+    throwRangeException("an announcement without an id");
   }
-}
-
-Ptr<Entity> Members::idIsKnown(Binding& owner, Announcement const& announced, Binding& known,
-                               Ptr<Entity> const& member) {
-  if (member && known.entity() == member.get()) return member;
-  Ptr<Entity> const other(known.entity());
-  if (owner.isAnnouncer() || !announced.arguments.equal(announced.type, *other)) {
+  if (known && !member.fits(*known->entity()) && (!isHere || isOwn(member.id))) {
     throwRangeException("an announcement under the id of another entity");
   }
-  // This end removed the member, and the peer announced it again before it had read that. The
-  // entity lives on here outside its collection, so its id cannot serve a new member. The peer
-  // hears that the id is gone, and announces what it still has under a new one.
-  table_.forget(known);
-  if (!isOwn(announced.id)) letGo(*other);
-  return nullptr;
-}
 
-Ptr<Entity> Members::nameIsKnown(Binding& owner, MoxAttr const& attribute,
-                                 Announcement const& announced, Ptr<Entity> member) {
-  Name const& name = announced.arguments.name();
-  Binding* const binding = table_.binding(*member);
-  // Each end made a member of that name before it had read of the other's. If each took the
-  // other's they would swap them, so the end that announces the owner keeps its own and sends it
-  // again, and the other end gives way.
-  if (owner.isAnnouncer() && (!binding || isOwn(binding->entityId()))) {
-    table_.refuse(announced.id);
-    owner.owe(attribute, &name);
-    return nullptr;
-  }
-  if (binding && isOwn(binding->entityId())) table_.forget(*binding);
-  // A member without an id, say from an earlier connection, is found again if it was made alike.
-  // Any other goes, and a reactor that hears of that may make another one.
-  for (int i = 0; table_.binding(*member) || !announced.arguments.equal(announced.type, *member);
-       ++i) {
-    if (i == attempts) throwRangeException("a member that will not go");
-    {
-      Conflicts::Applying removing(conflicts_, owner, attribute, &name);
-      EntityCollection& members = membersOf(owner, attribute);
-      receiveRemoval(owner, attribute, &name);
-      member = members.entity(name);
+  if (!isHere && defends(owner, attribute, key)) return notes_.unknown(member.id);
+  if (conflicts_.prevails(owner, attribute, key)) {
+    // This end had seen the member when it wrote the key, so the announcer takes that write.
+    if (member.listing == Listing::again) {
+      return isHere ? confirm(*known) : notes_.unknown(member.id);
     }
-    if (!owner.isBound()) return nullptr;
-    if (!member) return neitherIsKnown(owner, attribute, announced);
+    if (!isHere) giveWay(owner, attribute, key);
+    if (!owner.isOnLog()) return;
   }
-  table_.bindingIs(*member, announced.id, owner.memberFlags());
-  return member;
+  owner.paid(attribute, key);
+  owner.confirm(attribute, key);
+
+  Entity* const present = members.entityAt(key);
+  if (known && known->isOnLog()) {
+    idIsKnown(owner, attribute, member, *known);
+  } else if (known || member.listing != Listing::first) {
+    idIsLost(owner, attribute, member);
+  } else if (present && !table_.named(*present) && member.fits(*present)) {
+    nameIsKnown(owner, *present, member);
+  } else {
+    neitherIsKnown(owner, attribute, member);
+  }
 }
 
-Ptr<Entity> Members::neitherIsKnown(Binding& owner, MoxAttr const& attribute,
-                                    Announcement const& announced) {
-  Entity& entity = *owner.entity();
-  EntityCollection& members = membersOf(owner, attribute);
-  Ptr<Entity> const member =
-      members.create(entity, attribute.id, announced.type, announced.arguments.name(),
-                     announced.arguments.others());
-  // Bound before its owner's reactors hear of it, so that what they change of it is sent.
-  table_.bindingIs(*member, announced.id, owner.memberFlags());
-  Name const key = member->name();
-  members.notify(entity, attribute.id, &key);
-  return owner.isBound() ? member : nullptr;
+bool Members::defends(Binding& owner, MoxAttr const& attribute, void const* key) {
+  if (!owner.isAnnouncer() || attribute.kind != Kind::owned) return false;
+  Entity const* const present = owner.members(attribute).entityAt(key);
+  Binding const* const named = present ? table_.named(*present) : nullptr;
+  if (!present || conflicts_.hasSeen(owner, named)) return false;
+  if (!named || named->ownerId != owner.entityId()) owner.owe(attribute, key);
+  return true;
 }
 
-void Members::receiveOrphan(Announcement const& announced) {
-  needPeersId(announced.id);
-  if (table_.binding(announced.id)) throwRangeException("an announcement without an id");
-  if (!table_.replicator() && flags_ & Binding::readOnlyRemote) {
+// The announcer passes over what this end wrote, unless its own member is gone again by then. It
+// would then have a member that is no longer here; hearing that the id has ended, it announces that
+// member anew.
+void Members::giveWay(Binding& owner, MoxAttr const& attribute, void const* key) {
+  Entity const* const present = owner.members(attribute).entityAt(key);
+  Binding* const named = present ? table_.named(*present) : nullptr;
+  bool const isWritten = conflicts_.isUnread(owner, attribute, key);
+  conflicts_.retract(owner, attribute, key);
+  owner.paid(attribute, key);
+  if (named && isWritten) lifetimes_.forget(*named);
+  vacate(owner, attribute, key, false);
+}
+
+void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,
+                        Binding& known) {
+  EntityCollection& members = owner.members(attribute);
+  Ptr<Entity> const entity(known.entity());
+  if (!member.fits(*entity)) {
+    lifetimes_.supersede(known);
+    return neitherIsKnown(owner, attribute, member);
+  }
+  // It is put back, or it was announced by itself before its owner came onto the log.
+  auto const isFree = [&] {
+    Ptr<Entity> const parent = entity->parent();
+    if (isOwn(member.id)) return !parent && !owner.isDirectory();
+    return !parent || owner.isDirectory() || Ptr<Dir>(parent);
+  };
+  bool const isHere = members.holds(*entity);
+  if (!isHere && isFree() && !vacate(owner, attribute, member.key())) return;
+  if (!isHere && (!isFree() || table_.binding(member.id) != &known)) {
+    // Somebody here still holds the owner that it had before.
+    lifetimes_.forget(known);
+    return idIsLost(owner, attribute, member);
+  }
+  if (known.ownerId != owner.entityId()) known.listedAt = 0;
+  known.ownerId = owner.entityId();
+  confirm(known);
+  if (isHere) return;
+  known.holdsForPeerIs(false);
+  Conflicts::Applying const applying(conflicts_, owner, attribute, member.key());
+  members.adopt(*owner.entity(), attribute.id, *entity);
+  MapMember* const adopted = owner.isOnLog() ? members.find(member.key()) : nullptr;
+  if (adopted) members.notifyNew(*owner.entity(), attribute.id, *adopted);
+}
+
+// The entity has ended here, and the peer has not heard that yet. It is going to announce its own
+// under a new id: by itself if it announces the owner, else when it is asked.
+void Members::idIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
+  notes_.unknown(member.id);
+  if (owner.isAnnouncer()) owner.oweAnswer(attribute, member.key(), member.bytes, member.id);
+}
+
+void Members::nameIsKnown(Binding& owner, Entity& entity, Announcement const& member) {
+  table_.bind(entity, member.id, owner.memberFlags(), owner.msgChannelEntry()).ownerId =
+      owner.entityId();
+  waiters_.wake(entity);
+}
+
+void Members::neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
+  if (!vacate(owner, attribute, member.key())) return;
+  Entity& holder = *owner.entity();
+  EntityCollection& members = owner.members(attribute);
+  // Adapters hear first. So it is bound before the owner's other reactors hear of it, and what they
+  // change of it is sent.
+  bool isBound = false;
+  auto const bind = [&] {
+    Entity* const made = members.entityAt(member.key());
+    if (isBound || !owner.isOnLog() || !made || table_.named(*made) || !member.fits(*made)) return;
+    nameIsKnown(owner, *made, member);
+    isBound = true;
+  };
+  std::function<void()> const onTold = std::ref(bind);
+  Conflicts::Applying const applying(conflicts_, owner, attribute, member.key(), &onTold);
+  ReceivedArguments const& given = member.arguments;
+  if (owner.isDirectory()) {
+    members.create(holder, attribute.id, member.type, given.name(), given.others());
+    members.notifyNew(holder, attribute.id, *members.find(member.key()));
+  } else {
+    members.is(holder, attribute.id, given.name(), given.others());
+  }
+  bind();
+  if (!isBound && owner.isOnLog()) throwRangeException("an announced member was not made");
+}
+
+void Members::receiveOrphan(Announcement const& orphan) {
+  if (isReserved(orphan.id) || isOwn(orphan.id) || table_.binding(orphan.id)) {
+    throwRangeException("an announcement without an id");
+  }
+  if (!table_.takesChanges()) {
     throwRangeException("an announcement to a publisher that takes no changes");
   }
   Ptr<Entity> const entity =
-      announced.type.make(announced.arguments.name(), announced.arguments.others().data());
-  // Only references will hold it, and they come after this record: so its binding holds it.
-  std::uint32_t const inherited = Binding::inheritedFlags & ~Binding::readOnlyRemote;
-  table_.bindingIs(*entity, announced.id, flags_ & inherited).isWeakReferenceIs(false);
+      orphan.type.make(orphan.arguments.name(), orphan.arguments.others().data());
+  lifetimes_.keep(table_.bind(*entity, orphan.id, table_.replicaFlags(), table_.channel()));
 }
 
-void Members::receiveRemoval(Binding& owner, MoxAttr const& attribute, void const* key) {
-  Collection& members = owner.collection(attribute);
-  MapMember* const member = members.find(key);
-  if (member && attribute.kind == MoxAttr::Kind::owned) {
-    Entity& entity = *static_cast<EntityCollection&>(members).entityOf(*member);
-    if (Binding* const binding = table_.binding(entity)) {
-      // The peer may keep the removed member and set a reference to it afterwards. Had the copy
-      // ended here, that record would name nothing; so it is held until the peer tells of its end.
-      binding->isWeakReferenceIs(false);
-    } else if (!owner.isAnnouncer()) {
-      letGo(entity);
-    }
+bool Members::vacate(Binding& owner, MoxAttr const& attribute, void const* key, bool letsGo) {
+  // A reactor may make another one while it hears that this one goes.
+  constexpr int attempts = 3;
+  for (int i = 0; owner.isOnLog() && owner.collection(attribute).find(key); ++i) {
+    if (i == attempts) throwRangeException("a member that will not go");
+    remove(owner, attribute, key, letsGo);
   }
-  members.remove(*owner.entity(), attribute.id, key);
+  return owner.isOnLog();
 }
 
-void Members::receiveGone(EntityId id) {
-  Binding* const binding = table_.binding(id);
-  if (!binding) return;  // it is gone at both ends
-  Ptr<Entity> const entity(binding->entity());
-  auto const members = table_.members(*binding);
-  table_.bindingDel(*binding);
-  // The peer's copy ended, and this end may have announced the entity again under the same id
-  // before it read that. The peer would keep that second copy for an id that is dead here.
-  if (isOwn(id)) table_.goneIs(id);
-  bool const isLeft = entity->references() > 1;
-  if (isLeft) table_.missedIs(*entity);
-  // Its members may outlive it, in references. If it is announced again, so are they.
-  for (Ptr<Binding> const& member : members) {
-    if (isLeft && isOwn(member->entityId())) {
-      table_.forget(*member);
-    } else {
-      member->isWeakReferenceIs(false);
-    }
-  }
-  Ptr<Entity> const parent = entity->parent();
-  Binding* const owner = parent ? table_.binding(*parent) : nullptr;
-  if (owner && owner->isAnnouncer()) {
-    MoxAttr const* const attribute = parent->fwkType()->table().find(entity->parentAttrId());
-    Name const key = entity->name();
-    if (attribute) owner->owe(*attribute, &key);
-  }
-  if (!isOwn(id)) letGo(*entity);
+void Members::remove(Binding& owner, MoxAttr const& attribute, void const* key) {
+  keepTarget(owner, attribute, key);
+  remove(owner, attribute, key, true);
 }
 
-// This end announced a member while the peer let go of its owner, so the id names nothing there.
-// While the member stays in its collection, that may announce it again. Once it has left, the id is
-// given up, so that a reference announces it by itself.
-void Members::receiveRefused(EntityId id) {
-  Binding* const binding = table_.binding(id);
-  if (!binding || !isOwn(id)) return;
-  Ptr<Entity> const entity(binding->entity());
-  if (entity->parent()) {
-    binding->flagIs(Binding::refused, true);
-  } else {
-    table_.forget(*binding);
+void Members::remove(Binding& owner, MoxAttr const& attribute, void const* key, bool letsGo) {
+  Ptr<Entity> const member(attribute.kind == Kind::owned ? owner.members(attribute).entityAt(key)
+                                                         : nullptr);
+  Binding* const named = member ? table_.named(*member) : nullptr;
+  if (named) {
+    lifetimes_.keep(*named);
+    named->isUnconfirmedIs(false);
+  }
+  bool const isStale = member && !named && letsGo && !owner.isAnnouncer();
+  {
+    Conflicts::Applying const applying(conflicts_, owner, attribute, key);
+    owner.collection(attribute).remove(*owner.entity(), attribute.id, key);
+  }
+  if (isStale) Lifetimes::letGo(*member);
+}
+
+void Members::keepTarget(Binding const& holder, MoxAttr const& attribute, void const* key) {
+  if (attribute.kind != Kind::references) return;
+  auto const& all = static_cast<AnyReferenceCollection const&>(holder.collection(attribute));
+  MapMember const* const entry = all.find(key);
+  Binding* const target = entry ? table_.named(*all.targetOf(*entry)) : nullptr;
+  if (target && !target->isDirectory() && !table_.placeOf(*target->entity())) {
+    lifetimes_.keep(*target);
   }
 }
 
-void Members::close() {
-  for (auto const& [id, binding] : table_.close()) {
-    // A binding holds its entity only where no collection does.
-    Ptr<Entity> const removed(binding->isWeakReference() ? nullptr : binding->entity());
-    binding->detach();
-    if (removed && !isOwn(id)) letGo(*removed);
+void Members::confirm(Binding& member) {
+  if (!member.has(Binding::unconfirmed)) return;
+  if (member.debts() && !member.isAnnouncer()) {
+    member.debts()->giveUpAll();  // the announcer's state is on its way and wins
+    waiters_.doubt();
   }
+  member.isUnconfirmedIs(false);
 }
 
 }  // namespace Mox::NboAttrLog

@@ -1,51 +1,65 @@
 #pragma once
 
 #include "Mox/entity/internal/ReceivedArguments.h"
-#include "Mox/log/internal/AdapterTable.h"
-#include "Mox/log/internal/Conflicts.h"
+#include "Mox/log/internal/Lifetimes.h"
 
 namespace Mox::NboAttrLog {
 
-/// Makes, finds again and ends the entities that the peer announces.
+/// An entity as the peer announces it.
+struct Announcement {
+  TypeTable const& type;
+  ReceivedArguments const& arguments;
+  EntityId id;
+  Listing listing;
+  std::size_t bytes;  // of its record
+
+  void const* key() const { return arguments.key(); }
+  bool fits(Entity& entity) const { return arguments.equal(type, entity); }
+};
+
+/// Makes, finds again and removes the members that the peer announces.
+///
+/// Where both ends put a member under one key, and neither had seen the other's, that of the end
+/// which announces the owner stays. A member that the peer had seen is the peer's to replace or
+/// remove.
 class Members {
  public:
-  /// What the peer says of an entity.
-  struct Announcement {
-    TypeTable const& type;
-    ReceivedArguments const& arguments;
-    EntityId id;
-  };
+  Members(AdapterTable& table, Waiters& waiters, Conflicts& conflicts, Notes& notes,
+          Lifetimes& lifetimes)
+      : table_(table),
+        waiters_(waiters),
+        conflicts_(conflicts),
+        notes_(notes),
+        lifetimes_(lifetimes) {}
 
-  /// `flags` are those of the connection.
-  Members(AdapterTable& table, Conflicts& conflicts, std::uint32_t flags)
-      : table_(table), conflicts_(conflicts), flags_(flags) {}
-
-  /// The peer has that member in an owned collection, or in its directory.
-  void receiveMember(Binding& owner, MoxAttr const& attribute, Announcement const& announced);
-  /// The peer announces an entity that no collection holds.
-  void receiveOrphan(Announcement const& announced);
-  /// Removes a key of any collection, as a part of a change that is being applied.
-  void receiveRemoval(Binding& owner, MoxAttr const& attribute, void const* key);
-  /// The peer's entity has ended. What this end still has of it, the peer is to get again.
-  void receiveGone(EntityId id);
-  /// The peer has not taken a member that this end announced.
-  void receiveRefused(EntityId id);
-  /// Ends the log, and lets go of the replicas that only it has held.
-  void close();
+  void receive(Binding& owner, MoxAttr const& attribute, Announcement const& member);
+  /// An entity that no collection holds. References to it are on their way.
+  void receiveOrphan(Announcement const& orphan);
+  /// True if this end announces the owner and has a member under the key that the peer had not
+  /// seen. The peer is then going to get that one.
+  bool defends(Binding& owner, MoxAttr const& attribute, void const* key);
+  /// Removes a key of any collection for the peer.
+  void remove(Binding& owner, MoxAttr const& attribute, void const* key);
+  /// The peer takes the reference under that key away from its target.
+  void keepTarget(Binding const& holder, MoxAttr const& attribute, void const* key);
 
  private:
-  // The three cases of `receiveMember`. Each returns the member that the peer has confirmed by it,
-  // or null. `member` is the one that has the announced name here.
-  Ptr<Entity> idIsKnown(Binding& owner, Announcement const& announced, Binding& known,
-                        Ptr<Entity> const& member);
-  Ptr<Entity> nameIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& announced,
-                          Ptr<Entity> member);
-  Ptr<Entity> neitherIsKnown(Binding& owner, MoxAttr const& attribute,
-                             Announcement const& announced);
+  void giveWay(Binding& owner, MoxAttr const& attribute, void const* key);
+  void idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,
+                 Binding& known);
+  void idIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
+  void nameIsKnown(Binding& owner, Entity& entity, Announcement const& member);
+  void neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member);
+  /// Empties the key; false if the owner has left the log meanwhile.
+  bool vacate(Binding& owner, MoxAttr const& attribute, void const* key, bool letsGo = true);
+  void remove(Binding& owner, MoxAttr const& attribute, void const* key, bool letsGo);
+  void confirm(Binding& member);
 
   AdapterTable& table_;
+  Waiters& waiters_;
   Conflicts& conflicts_;
-  std::uint32_t const flags_;
+  Notes& notes_;
+  Lifetimes& lifetimes_;
 };
 
 }  // namespace Mox::NboAttrLog

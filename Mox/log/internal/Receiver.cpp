@@ -1,209 +1,224 @@
 #include "Mox/log/internal/Receiver.h"
 
-#include "Mox/base/Trace.h"
-#include "Mox/entity/Dir.h"
-
 namespace Mox::NboAttrLog {
 
 using Kind = MoxAttr::Kind;
+using Mode = Binding::ChannelEntry::Mode;
 
 namespace {
 
-/// The attribute that a removal, which has its negative number, is about.
-AttributeId attributeOf(AttributeId id) {
-  return id < 0 ? static_cast<AttributeId>(0u - static_cast<std::uint32_t>(id)) : id;
+Listing listingOf(MsgHeader const& header) {
+  auto const listing = static_cast<Listing>(header.detail);
+  if (listing > Listing::again) throwRangeException("an announcement of an unknown kind");
+  return listing;
 }
 
-inline MoxAttr const& knownAttribute(TypeTable const& table, AttributeId id) {
-  MoxAttr const* const attribute = table.find(id);
-  bool const isKnown = attribute && (attribute->isSent() || attribute->kind == Kind::local);
-  if (!isKnown) throwRangeException(format("%s has no attribute %d on a log", table.name, id));
-  return *attribute;
-}
-
-// The wrapper names the attribute in a list of ids, for peers that know different ones.
-AttributeId unwrap(TypeTable const& table, In& in, EntityId& member) {
-  In const start = in;
-  std::size_t const listEnd = in.nextU16();
-  std::size_t const memberAt = in.nextU16();
-  AttributeId found = 0;
-  for (std::size_t at = 4; at + 4 <= listEnd; at += 4) {
-    auto const id = static_cast<AttributeId>(in.nextU32());
-    MoxAttr const* const attribute = found ? nullptr : table.find(attributeOf(id));
-    if (attribute && attribute->kind == Kind::owned) found = id;
-  }
-  if (!found) throwRangeException("a wrapped record names no collection");
-  in = start;
-  in.nextBytes(listEnd);
-  if (found > 0) in.nextU32();
-  if (memberAt) {
-    In idAt = start;
-    idAt.nextBytes(memberAt);
-    member = idAt.nextU64();
-  }
-  return found;
+/// The pieces of a text that have come so far, if any. The binding has none afterwards.
+std::optional<std::string> takePieces(Binding& binding, MoxAttr const& attribute) {
+  if (!binding.flowIn()) return {};
+  auto held = binding.flowIn()->texts.extract(attribute.id);
+  binding.flowInDelIfEmpty();
+  return held ? std::optional(std::move(held.mapped())) : std::nullopt;
 }
 
 }  // namespace
 
-void Receiver::receive(std::span<unsigned char const> record) {
-  conflicts_.receivedInc();
-  ++counters_.received;
-  In in(record);
-  MsgHeader header{};
-  header.entity = fromPeer(in.nextU64());
-  header.attribute = static_cast<AttributeId>(in.nextU32());
-  header.typedValue = in.nextU8();
-  header.valueLength = in.nextU32();
-  header.role = Role{in.nextU32()};
-  header.ending = in.nextbool() ? Ending::refused : Ending::ended;
+void Receiver::needWritable(Binding const& binding) const {
+  if (!binding.has(Binding::readOnlyRemote)) return;
+  throwInternalException("write-update from readonly proxy: " + binding.entity()->fullName() +
+                         " peerName: " + peerName_);
+}
+
+template <class Write>
+void Receiver::guarded(Binding& binding, MoxAttr const& attribute, void const* key,
+                       std::size_t bytes, Write&& write) {
   try {
-    dispatch(header, in);
-  } catch (std::exception const& error) {
-    ++counters_.refused;
-    trace(format("refused attribute %d: %s", header.attribute, error.what()));
+    needWritable(binding);
+    write();
   } catch (...) {
-    ++counters_.refused;
+    if (binding.entityId() && binding.isAnnouncer()) binding.oweAnswer(attribute, key, bytes);
+    throw;
   }
 }
 
-inline void Receiver::dispatch(MsgHeader const& header, In& in) {
-  if (header.attribute == receivedId) return conflicts_.peerReceivedIs(in.nextU32());
-  if (header.attribute == orphanId) return receiveAnnouncement(header.role, in);
-  Ptr<Binding> const binding(header.entity == directoryId ? table_.replicator()
-                                                          : table_.binding(header.entity));
-  if (header.attribute == Entity::zeroReferences) {
-    return header.ending == Ending::refused ? members_.receiveRefused(header.entity)
-                                            : members_.receiveGone(header.entity);
-  }
-  if (binding) return receiveAttribute(*binding, header.attribute, in);
-  // The entity ended here while the peer gave it a member. Unless it is told, the peer goes on
-  // naming that member by an id which means nothing here.
-  if (header.role == Role::member && in.unread() >= sizeof(EntityId)) {
-    in.nextBytes(in.unread() - sizeof(EntityId));
-    table_.refuse(fromPeer(in.nextU64()));
-  }
-  throwRangeException("a record for an unknown entity");
+bool Receiver::wins(Binding& binding, MoxAttr const& attribute, void const* key) {
+  if (conflicts_.prevails(binding, attribute, key)) return false;
+  if (binding.debts()) binding.paid(attribute, key);
+  if (key) binding.confirm(attribute, key);
+  return true;
 }
 
-void Receiver::receiveAnnouncement(Role role, In& in) {
-  TypeTable const* type = nullptr;
-  In arguments;
-  EntityId id = 0;
-  while (in.unread()) {
-    auto const section = static_cast<Section>(in.nextU8());
-    std::uint32_t const length = in.nextU32();
-    In part({in.nextBytes(length), length});
-    switch (section) {
-      case Section::types:
-        // The most derived type that this end knows too.
-        while (!type && part.unread()) {
-          MoxType const* const known = MoxType::typeNode(part.nextString());
-          if (known && known->table().make) type = &known->table();
-        }
-        break;
-      case Section::arguments:
-        arguments = part;
-        break;
-      case Section::entityId:
-        id = fromPeer(part.nextU64());
-        break;
-      default:
-        break;
-    }
+void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
+  switch (header.attribute) {
+    case transactionId:
+      return receiveMarker(binding, in);
+    case syncModeId:
+      return receiveSyncMode(binding, in);
+    case repeatId:
+      return receiveRepeat(binding, in);
   }
-  if (!type) throwRangeException("an announcement of an unknown type");
-  ReceivedArguments const received(*type, &arguments);
-  if (role != Role::member) return members_.receiveOrphan({*type, received, id});
-  Ptr<Binding> const replicator(table_.replicator());
-  if (!replicator) throwRangeException("an announcement where no replicas are kept");
-  members_.receiveMember(*replicator, *Dir::moxTable.find(Dir::entityId), {*type, received, id});
-}
-
-void Receiver::receiveAttribute(Binding& binding, AttributeId id, In& in) {
-  Ptr<Entity> const held(binding.entity());
-  if (!held) throwRangeException("the record's entity is gone");
-  if (id == transactionId) {
-    auto const attribute = static_cast<AttributeId>(in.nextU32());
-    AttrTransactionType const type{in.nextU8()};
-    if (type > AttrTransactionType::end) throwRangeException("unknown transaction marker");
-    return sweeper_.receiveMarker(binding, knownAttribute(binding.table(), attribute), type);
-  }
-  if (id == syncModeId) return sweeper_.receiveSyncMode(binding, in.nextU32());
-
-  EntityId member = 0;
-  if (id == wrappedId || id == -wrappedId) id = unwrap(binding.table(), in, member);
-  MoxAttr const& attribute = knownAttribute(binding.table(), attributeOf(id));
+  auto const [attribute, isRemoval, memberId] = reader_.subject(binding, header.attribute, in);
   if (attribute.kind == Kind::local) return;  // it has no place on a log, though a peer may send it
-  if (binding.isDirectory() && (!attribute.isCollection() || id > 0)) {
+  if (binding.isDirectory() && !isRemoval) {
     throwRangeException("a directory's entries come with their types");
   }
-  if (!attribute.isCollection()) {
-    receiveScalar(binding, attribute, in);
-  } else if (attribute.kind == Kind::owned && id > 0) {
-    auto& members = static_cast<EntityCollection&>(binding.collection(attribute));
-    ReceivedArguments const arguments(members.memberTable(), &in);
-    if (!member) member = in.nextU64();
-    members_.receiveMember(binding, attribute,
-                           {members.memberTable(), arguments, fromPeer(member)});
-  } else {
-    receiveKey(binding, attribute, id < 0, in);
+  if (!attribute.isCollection()) return receiveSetting(binding, attribute, in);
+  if (attribute.kind != Kind::owned || isRemoval) {
+    return receiveKey(binding, attribute, isRemoval, in);
   }
+  std::size_t const bytes = in.unread();
+  TypeTable const& type = binding.members(attribute).memberTable();
+  ReceivedArguments const arguments(type, &in);
+  EntityId const id = memberId ? memberId : in.nextEntityId();
+  receiveMember(binding, attribute, {type, arguments, id, listingOf(header), bytes});
 }
 
-void Receiver::receiveScalar(Binding& binding, MoxAttr const& attribute, In& in) {
-  AnyValue value(*attribute.type);
-  conflicts_.apply(binding, attribute, nullptr, [&] {
-    attribute.type->read(value.get(), &in);
-    check(*attribute.type, value.get());
-    attribute.set(binding.entity(), nullptr, value.get());
+void Receiver::set(Binding& binding, MoxAttr const& attribute, void const* value) {
+  if (!wins(binding, attribute, nullptr)) return;
+  Conflicts::Applying const applying(conflicts_, binding, attribute, nullptr);
+  attribute.set(binding.entity(), nullptr, value);
+}
+
+void Receiver::receiveSetting(Binding& binding, MoxAttr const& attribute, In& in) {
+  guarded(binding, attribute, nullptr, 0, [&] {
+    if (attribute.type->isText) return receivePiece(binding, attribute, in);
+    AnyValue value(*attribute.type);
+    reader_.value(*attribute.type, value.get(), in);
+    set(binding, attribute, value.get());
   });
 }
 
-void Receiver::receiveKey(Binding& binding, MoxAttr const& attribute, bool removed, In& in) {
+void Receiver::receivePiece(Binding& binding, MoxAttr const& attribute, In& in) {
+  if (!in.unread() && binding.flowIn() && binding.flowIn()->texts.contains(attribute.id)) return;
+  std::optional<std::string> text = takePieces(binding, attribute);
+  RecordReader::Piece const piece = reader_.piece(in);
+  if (piece.isFirst) text.emplace();
+  if (!text) throwRangeException("a piece of a text without its first");
+  if (piece.bytes.size() > maxText - text->size()) throwRangeException("a text that is too long");
+  if (!piece.isLast || !piece.isFirst) *text += piece.bytes;
+  if (piece.isLast) {
+    AnyValue value(*attribute.type);
+    *static_cast<String8*>(value.get()) = piece.isFirst ? piece.bytes : *text;
+    set(binding, attribute, value.get());
+  } else {
+    binding.flowInIs().texts[attribute.id] = std::move(*text);
+  }
+  binding.channelModeIs(Mode::changed);
+}
+
+void Receiver::receiveKey(Binding& binding, MoxAttr const& attribute, bool isRemoval, In& in) {
+  std::size_t const bytes = in.unread();
   Collection& members = binding.collection(attribute);
+  // A key beyond its limit gets no answer: that would carry the same key, and be refused in turn.
   AnyValue key(members.keyOps());
-  members.keyOps().read(key.get(), &in);
-  if (members.keyOps().check) members.keyOps().check(key.get());
-  conflicts_.apply(binding, attribute, key.get(), [&] {
-    if (removed) return members_.receiveRemoval(binding, attribute, key.get());
-    if (attribute.kind == Kind::values) {
+  reader_.value(members.keyOps(), key.get(), in);
+  EntityId lostId = 0;
+  guarded(binding, attribute, key.get(), bytes, [&] {
+    if (isRemoval) {
+      if (members_.defends(binding, attribute, key.get())) return;
+      if (wins(binding, attribute, key.get())) members_.remove(binding, attribute, key.get());
+    } else if (attribute.kind == Kind::references) {
+      EntityId const id = in.nextEntityId();
+      if (!receiveReference(binding, attribute, key.get(), id)) lostId = id;
+    } else {
       auto& values = static_cast<AnyValueCollection&>(members);
       AnyValue value(values.memberOps());
-      values.memberOps().read(value.get(), &in);
-      check(values.memberOps(), value.get());
+      reader_.value(values.memberOps(), value.get(), in);
+      if (!wins(binding, attribute, key.get())) return;
+      Conflicts::Applying const applying(conflicts_, binding, attribute, key.get());
       values.set(*binding.entity(), attribute.id, key.get(), value.get());
-    } else {
-      auto& references = static_cast<AnyReferenceCollection&>(members);
-      references.set(*binding.entity(), attribute.id, key.get(),
-                     target(binding, references.memberTable(), in.nextU64()));
-    }
-    if (MapMember const* const member = members.find(key.get())) {
-      member->moxMarkedForDeletionIs(false);
     }
   });
+  if (!lostId) return;
+  binding.oweAnswer(attribute, key.get(), bytes, lostId);
+  throwRangeException("a reference to an unknown entity");
 }
 
-Entity* Receiver::target(Binding const& holder, TypeTable const& type, EntityId id) const {
-  Binding const* const binding = table_.binding(fromPeer(id));
-  Entity* const entity = binding ? binding->entity() : nullptr;
-  if (entity && !entity->fwkType()->table().isA(type)) {
-    throw AttrLogEntityException("Entity is the wrong type");
+// The target may have ended here while the record was on its way. The peer hears that and announces
+// its own anew. If it announces the holder, it sends the reference again by itself, and until then
+// there is none here. Otherwise it must be asked, for it no longer knows which references it wrote.
+bool Receiver::receiveReference(Binding& binding, MoxAttr const& attribute, void const* key,
+                                EntityId id) {
+  auto& references = static_cast<AnyReferenceCollection&>(binding.collection(attribute));
+  Ptr<Entity> const target(reader_.target(references, id));
+  if (!target && id) {
+    notes_.unknown(id);
+    if (binding.isAnnouncer()) return false;
   }
-  // The target may have ended here while the peer set the reference. The announcing end refuses
-  // that, and so sends back what it holds. The other end leaves the key empty until it hears more.
-  if (!entity && id && holder.isAnnouncer())
-    throwRangeException("a reference to an unknown entity");
-  return entity;
+  if (!wins(binding, attribute, key)) return true;
+  MapMember const* const old = references.find(key);
+  if (old && references.targetOf(*old) != target.get())
+    members_.keepTarget(binding, attribute, key);
+  Conflicts::Applying const applying(conflicts_, binding, attribute, key);
+  references.set(*binding.entity(), attribute.id, key, target);
+  binding.channelModeIs(Mode::changed);
+  return true;
 }
 
-void Receiver::check(ValueOps const& type, void const* value) {
-  if (type.check) type.check(value);
-  TypeTable const& table = type.table();
-  if (table.kind == TypeTable::Kind::enumeration &&
-      !table.find(*static_cast<std::int32_t const*>(value))) {
-    ++counters_.unknownEnums;
+void Receiver::receiveMember(Binding& binding, MoxAttr const& attribute,
+                             Announcement const& member) {
+  guarded(binding, attribute, member.key(), member.bytes,
+          [&] { members_.receive(binding, attribute, member); });
+  binding.channelModeIs(Mode::changed);
+}
+
+void Receiver::receiveSections(MsgHeader const& header, In& in) {
+  RecordReader::Sections sections = reader_.sections(in);
+  if (!sections.type) throwRangeException("an announcement of an unknown type");
+  ReceivedArguments const arguments(*sections.type, &sections.arguments);
+  Announcement const entity{*sections.type, arguments, sections.id, listingOf(header), 0};
+  if (header.role != Role::member) return members_.receiveOrphan(entity);
+  Ptr<Binding> const replicator(table_.replicator());
+  if (!replicator) throwRangeException("an announcement where no replicas are kept");
+  Ptr<Entity> const held(replicator->entity());
+  receiveMember(*replicator, *Dir::moxTable.find(Dir::entriesId), entity);
+}
+
+void Receiver::receiveMarker(Binding& binding, In& in) {
+  auto const [attribute, type] = reader_.marker(binding, in);
+  if (attribute.isCollection()) {
+    needWritable(binding);
+    sweeper_.marker(binding, attribute, type);
+  } else if (type != AttrTransactionType::begin) {
+    takePieces(binding, attribute);
   }
+}
+
+void Receiver::receiveSyncMode(Binding& binding, In& in) {
+  Binding::SyncMode const mode = Binding::SyncModeInstance(in.nextU32());
+  needWritable(binding);
+  if (binding.isAnnouncer()) throwRangeException("a sync mode for an entity announced here");
+  Ptr<Entity> const entity(binding.entity());
+  binding.syncModeIs(mode);
+  bool const opens = mode == Binding::SyncMode::synchronizing;
+  anySent(binding.table(), [&](MoxAttr const& attribute) {
+    if (!attribute.isCollection()) return false;
+    sweeper_.marker(binding, attribute,
+                    opens ? AttrTransactionType::begin : AttrTransactionType::end);
+    return binding.isAnnouncer();  // a reactor has taken its id away
+  });
+  binding.channelModeIs(Mode::syncModeSet);
+  Ptr<Dir> const directory(entity->parent());
+  Ptr<Dir::Entry> const entry = directory ? directory->entry(entity->moxName()) : nullptr;
+  if (mode == Binding::SyncMode::synchronized && entry && entry->entity() == entity) {
+    entry->stateIs(Dir::Entry::synchronized);
+  }
+}
+
+void Receiver::receiveRepeat(Binding& binding, In& in) {
+  MoxAttr const& attribute = reader_.attribute(binding, static_cast<AttributeId>(in.nextU32()));
+  EntityId const lostId = in.nextEntityId();
+  bool const namesEntities = attribute.kind == Kind::references || attribute.kind == Kind::owned;
+  if (!namesEntities || binding.isAnnouncer() ||
+      binding.has(Binding::readOnly | Binding::outputMuted)) {
+    throwRangeException("a request to repeat what this end cannot have written");
+  }
+  ValueOps const& keyType = binding.collection(attribute).keyOps();
+  AnyValue key(keyType);
+  reader_.value(keyType, key.get(), in);
+  if (Binding* const lost = table_.binding(lostId)) lost->isLost = true;
+  binding.confirm(attribute, key.get());
+  binding.owe(attribute, key.get());
 }
 
 }  // namespace Mox::NboAttrLog

@@ -1,40 +1,55 @@
 #pragma once
 
-#include "Mox/log/Counters.h"
+#include "Mox/log/internal/RecordReader.h"
 #include "Mox/log/internal/Sweeper.h"
-#include "Mox/wire/LogIn.h"
 
 namespace Mox::NboAttrLog {
 
-/// Applies one record.
+/// Applies one record about an entity. A record that raises an error has changed nothing; where
+/// this end announces the entity, the peer gets the state back that it tried to change.
 class Receiver {
  public:
-  Receiver(AdapterTable& table, Conflicts& conflicts, Members& members, Counters& counters)
+  Receiver(AdapterTable& table, Conflicts& conflicts, Notes& notes, Members& members,
+           Sweeper& sweeper, RecordReader& reader, String8 const& peerName)
       : table_(table),
         conflicts_(conflicts),
+        notes_(notes),
         members_(members),
-        counters_(counters),
-        sweeper_(table, conflicts, members) {}
+        sweeper_(sweeper),
+        reader_(reader),
+        peerName_(peerName) {}
 
-  /// Takes a record without its length, at least a header. One that is refused is counted.
-  void receive(std::span<unsigned char const> record);
+  void receive(Binding& binding, MsgHeader const& header, In& in);
+  /// An entity that comes with its type: an entry of the peer's directory, or an orphan.
+  void receiveSections(MsgHeader const& header, In& in);
 
  private:
-  void dispatch(MsgHeader const& header, In& in);
-  void receiveAnnouncement(Role role, In& in);
-  void receiveAttribute(Binding& binding, AttributeId id, In& in);
-  void receiveScalar(Binding& binding, MoxAttr const& attribute, In& in);
-  void receiveKey(Binding& binding, MoxAttr const& attribute, bool removed, In& in);
-  /// The entity that a reference of `holder` names, or null.
-  Entity* target(Binding const& holder, TypeTable const& type, EntityId id) const;
-  /// Raises a range error for a value beyond its type's limit; counts a number without a name.
-  void check(ValueOps const& type, void const* value);
+  /// Runs what reads and applies a write of the peer, if the peer may write.
+  template <class Write>
+  void guarded(Binding& binding, MoxAttr const& attribute, void const* key, std::size_t bytes,
+               Write&& write);
+  void needWritable(Binding const& binding) const;
+  /// Whether a write of the peer is to be applied. It takes the place of what this end owes.
+  bool wins(Binding& binding, MoxAttr const& attribute, void const* key);
+
+  void set(Binding& binding, MoxAttr const& attribute, void const* value);
+  void receiveSetting(Binding& binding, MoxAttr const& attribute, In& in);
+  void receivePiece(Binding& binding, MoxAttr const& attribute, In& in);
+  void receiveKey(Binding& binding, MoxAttr const& attribute, bool isRemoval, In& in);
+  /// False if the entity that it names is not known.
+  bool receiveReference(Binding& binding, MoxAttr const& attribute, void const* key, EntityId id);
+  void receiveMember(Binding& binding, MoxAttr const& attribute, Announcement const& member);
+  void receiveMarker(Binding& binding, In& in);
+  void receiveSyncMode(Binding& binding, In& in);
+  void receiveRepeat(Binding& binding, In& in);
 
   AdapterTable& table_;
   Conflicts& conflicts_;
+  Notes& notes_;
   Members& members_;
-  Counters& counters_;
-  Sweeper sweeper_;
+  Sweeper& sweeper_;
+  RecordReader& reader_;
+  String8 const& peerName_;
 };
 
 }  // namespace Mox::NboAttrLog

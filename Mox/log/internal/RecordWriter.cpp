@@ -1,120 +1,158 @@
 #include "Mox/log/internal/RecordWriter.h"
 
+#include "Mox/base/Trace.h"
 #include "Mox/entity/internal/ReceivedArguments.h"
 
 namespace Mox::NboAttrLog {
 
 using Kind = MoxAttr::Kind;
 
-inline void RecordWriter::beforeChange(Binding const& binding) {
-  if (binding.isAnnouncer() || conflicts_.isReceivedTold()) return;
-  Out::Record record(*out_, {0, receivedId});
-  out_->put(conflicts_.received());
-  record.end();
-  conflicts_.receivedTold();
+namespace {
+
+/// The header for a payload of `size` bytes of bool and plain numbers; 0 for any other payload.
+MsgHeader headerOf(Binding const& binding, AttributeId id, std::uint32_t size = 0) {
+  return {.entity = binding.entityId(), .attribute = id, .typedValue = !size, .valueLength = size};
 }
 
-inline void RecordWriter::end(Out::Record& record, Binding& binding) {
-  record.end();
-  binding.lastSentIs(out_->records());
+/// The size of an entry's key, with its value or without, if both are plain; else 0.
+std::uint32_t plainSize(MoxAttr const& attribute, Collection const& members, bool withValue) {
+  if (attribute.kind != Kind::values) return 0;
+  std::uint32_t const key = members.keyOps().wireSize;
+  std::uint32_t const value = static_cast<AnyValueCollection const&>(members).memberOps().wireSize;
+  return key && value ? key + (withValue ? value : 0) : 0;
 }
 
-void RecordWriter::writeScalar(Binding& binding, MoxAttr const& attribute) {
-  beforeChange(binding);
-  ValueOps const& type = *attribute.type;
-  MsgHeader header{binding.entityId(), attribute.id};
-  header.typedValue = type.wireSize == 0;
-  header.valueLength = type.wireSize;
+}  // namespace
+
+template <class Write>
+void RecordWriter::writeState(Binding const& binding, MoxAttr const& attribute, void const* key,
+                              MsgHeader const& header, Write&& write) {
+  writeReceived();
   Out::Record record(*out_, header);
-  type.write(out_, attribute.field(binding.entity()));
-  end(record, binding);
+  write();
+  record.end();
+  if (!binding.isAnnouncer()) conflicts_.wrote(binding, attribute, key, out_->records());
 }
 
-bool RecordWriter::writeKey(Binding& binding, MoxAttr const& attribute, void const* key,
-                            bool inWalk) {
-  Collection& members = binding.collection(attribute);
-  MapMember* const member = members.find(key);
+void RecordWriter::writeSetting(Binding const& binding, MoxAttr const& attribute) {
+  ValueOps const& type = *attribute.type;
+  writeState(binding, attribute, nullptr, headerOf(binding, attribute.id, type.wireSize),
+             [&] { type.write(out_, attribute.field(binding.entity())); });
+}
+
+std::size_t RecordWriter::writePiece(Binding const& binding, MoxAttr const& attribute,
+                                     String8 const& text, std::size_t from) {
+  std::string_view const piece = text.view().substr(from, maxPiece);
+  std::size_t const next = from + piece.size();
+  writeState(binding, attribute, nullptr, headerOf(binding, attribute.id), [&] {
+    out_->put<std::uint8_t>((from == 0 ? firstPiece : 0) | (next == text.length() ? lastPiece : 0));
+    out_->put(static_cast<std::uint32_t>(piece.size()));
+    out_->putBytes(piece.data(), piece.size());
+  });
+  return next;
+}
+
+Entity* RecordWriter::writeKey(Binding& binding, MoxAttr const& attribute, void const* key,
+                               bool whole) {
+  Collection const& members = binding.collection(attribute);
+  MapMember const* const member = members.find(key);
   if (!member) {
     writeRemoval(binding, attribute, key);
-    return true;
+    return nullptr;
   }
   if (attribute.kind == Kind::owned) {
-    writeMember(binding, attribute, *static_cast<EntityCollection&>(members).entityOf(*member),
-                inWalk);
-    return true;
+    Entity& entity = *static_cast<EntityCollection const&>(members).entityOf(*member);
+    return writeMember(binding, attribute, key, entity, whole);
   }
-  EntityId target = 0;
   if (attribute.kind == Kind::references) {
-    target = idFor(*static_cast<AnyReferenceCollection&>(members).targetOf(*member), binding);
-    if (!target) return false;
+    Entity& target = *static_cast<AnyReferenceCollection const&>(members).targetOf(*member);
+    return writeReference(binding, attribute, key, target);
   }
-  beforeChange(binding);
-  Out::Record record(*out_, {binding.entityId(), attribute.id});
-  members.keyOps().write(out_, key);
-  if (attribute.kind == Kind::values) {
-    auto const& values = static_cast<AnyValueCollection const&>(members);
+  auto const& values = static_cast<AnyValueCollection const&>(members);
+  MsgHeader const header = headerOf(binding, attribute.id, plainSize(attribute, members, true));
+  writeState(binding, attribute, key, header, [&] {
+    values.keyOps().write(out_, key);
     values.memberOps().write(out_, values.valueOf(*member));
+  });
+  return nullptr;
+}
+
+void RecordWriter::writeRemoval(Binding const& binding, MoxAttr const& attribute, void const* key) {
+  if (attribute.isSingle && attribute.kind == Kind::references) {
+    return writeState(binding, attribute, key, headerOf(binding, attribute.id),
+                      [&] { out_->put(EntityId()); });
+  }
+  Collection const& members = binding.collection(attribute);
+  MsgHeader const header = headerOf(binding, -attribute.id, plainSize(attribute, members, false));
+  writeState(binding, attribute, key, header, [&] { members.keyOps().write(out_, key); });
+}
+
+Entity* RecordWriter::writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
+                                     Entity& target) {
+  Binding const* named = table_.binding(target);
+  if (!named || !named->entityId()) {
+    bool const isAlone = named ? !named->isRefused && !table_.placeOf(target) : !target.parent();
+    if (!isAlone || !target.fwkType()->table().make) return &target;
+    named = &writeOrphan(target, table_.ownFlags(binding), binding.msgChannelEntry());
+  }
+  if (named->isLost || named->isDirectory()) return &target;
+  writeState(binding, attribute, key, headerOf(binding, attribute.id), [&] {
+    binding.collection(attribute).keyOps().write(out_, key);
+    out_->put(named->entityId());
+  });
+  return nullptr;
+}
+
+Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void const* key,
+                                  Entity& member, bool whole) {
+  if (!member.fwkType()->table().make) {
+    trace(format("%s stays unpublished: a log cannot make a %s", member.fullName(),
+                 member.fwkType()->table().name));
+    writeRemoval(owner, attribute, key);  // it may have taken the place of another one
+    return nullptr;
+  }
+  Binding* named = table_.named(member);
+  if (named && named->isLost) return &member;
+  EntityId const id = named ? named->entityId() : table_.newId();
+  Listing const listing = !named                               ? Listing::first
+                          : named->ownerId == owner.entityId() ? Listing::again
+                                                               : Listing::moved;
+  if (owner.isDirectory()) {
+    writeSections(member, id, Role::member, listing);
   } else {
-    out_->put(target);
-  }
-  end(record, binding);
-  return true;
-}
-
-void RecordWriter::writeRemoval(Binding& binding, MoxAttr const& attribute, void const* key) {
-  beforeChange(binding);
-  Out::Record record(*out_, {binding.entityId(), -attribute.id});
-  binding.collection(attribute).keyOps().write(out_, key);
-  end(record, binding);
-}
-
-void RecordWriter::writeMarker(Binding& binding, MoxAttr const& attribute,
-                               AttrTransactionType type) {
-  Out::Record record(*out_, {binding.entityId(), transactionId});
-  out_->put(static_cast<std::uint32_t>(attribute.id));
-  out_->put(static_cast<std::uint8_t>(type));
-  out_->put<std::uint32_t>(0);
-  end(record, binding);
-}
-
-void RecordWriter::writeGone(AdapterTable::Gone const& gone) {
-  MsgHeader header{gone.entity, Entity::zeroReferences};
-  header.ending = gone.ending;
-  Out::Record record(*out_, header);
-  record.end();
-}
-
-void RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, Entity& member,
-                               bool inWalk) {
-  Binding* const known = table_.binding(member);
-  Binding& binding = known ? *known : table_.bindingIs(member, table_.newId(), owner.memberFlags());
-  binding.flagIs(Binding::refused, false);
-  binding.flagsIs((binding.flags() & ~Binding::inheritedFlags) | owner.memberFlags());
-  try {
-    if (owner.isDirectory()) {
-      writeAnnouncement(binding, Role::member);
-    } else {
-      beforeChange(owner);
-      MsgHeader header{owner.entityId(), attribute.id};
-      header.role = Role::member;
-      Out::Record record(*out_, header);
+    MsgHeader header = headerOf(owner, attribute.id);
+    header.role = Role::member;
+    header.detail = static_cast<std::uint8_t>(listing);
+    writeState(owner, attribute, key, header, [&] {
       writeConstructorArguments(out_, member);
-      out_->put(binding.entityId());
-      record.end();
-    }
-  } catch (...) {
-    if (!known) table_.bindingDel(binding);
-    throw;
+      out_->put(id);
+    });
   }
-  owner.lastSentIs(out_->records());
-  if (!known || (inWalk && binding.isAnnouncer())) binding.oweAll();
+  if (!named) {
+    named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry());
+  } else if (named->isAnnouncer()) {
+    named->notificationFlagsIs(table_.ownFlags(owner));
+    if (whole) named->oweAll();
+  }
+  if (listing != Listing::again) {
+    named->ownerId = owner.entityId();
+    named->listedAt = out_->records();
+  }
+  return nullptr;
 }
 
-void RecordWriter::writeAnnouncement(Binding const& binding, Role role) {
-  Entity& entity = *binding.entity();
-  MsgHeader header{directoryId, orphanId};
-  header.role = role;
-  Out::Record record(*out_, header);
+Binding& RecordWriter::writeOrphan(Entity& entity, std::uint32_t flags,
+                                   Ptr<Binding::ChannelEntry> channel) {
+  EntityId const id = table_.newId();
+  writeSections(entity, id, Role::plain, Listing::first);
+  return bindNew(entity, id, flags, std::move(channel));
+}
+
+void RecordWriter::writeSections(Entity& entity, EntityId id, Role role, Listing listing) {
+  Out::Record record(*out_, {.entity = directoryId,
+                             .attribute = orphanId,
+                             .role = role,
+                             .detail = static_cast<std::uint8_t>(listing)});
   record.sectionIs(Section::types);
   for (TypeTable const* type = &entity.fwkType()->table(); type->make; type = type->base) {
     out_ << String8(type->name);
@@ -122,25 +160,51 @@ void RecordWriter::writeAnnouncement(Binding const& binding, Role role) {
   record.sectionIs(Section::arguments);
   writeConstructorArguments(out_, entity);
   record.sectionIs(Section::entityId);
-  out_->put(binding.entityId());
+  out_->put(id);
   record.end();
 }
 
-EntityId RecordWriter::idFor(Entity& target, Binding const& holder) {
-  if (Binding const* const known = table_.binding(target)) return known->entityId();
-  if (target.parent()) {
-    table_.wait(holder, target);
-    return 0;
-  }
-  Binding& orphan = table_.bindingIs(target, table_.newId(), holder.memberFlags());
-  try {
-    writeAnnouncement(orphan, Role::plain);
-  } catch (...) {
-    table_.bindingDel(orphan);
-    throw;
-  }
-  orphan.oweAll();
-  return orphan.entityId();
+Binding& RecordWriter::bindNew(Entity& entity, EntityId id, std::uint32_t flags,
+                               Ptr<Binding::ChannelEntry> channel) {
+  Binding& binding = table_.bind(entity, id, flags, std::move(channel));
+  binding.oweAll();
+  waiters_.wake(entity);
+  return binding;
+}
+
+void RecordWriter::writeMarker(Binding const& binding, MoxAttr const& attribute,
+                               AttrTransactionType type) {
+  writeReceived();
+  Out::Record record(*out_, headerOf(binding, transactionId));
+  out_ << attribute.id << static_cast<std::uint8_t>(type) << std::uint32_t();
+  record.end();
+}
+
+void RecordWriter::writeRepeat(Binding const& binding, MoxAttr const& attribute, void const* key,
+                               EntityId lostId) {
+  writeState(binding, attribute, key, headerOf(binding, repeatId), [&] {
+    out_ << attribute.id << lostId;
+    binding.collection(attribute).keyOps().write(out_, key);
+  });
+}
+
+void RecordWriter::writeNote(EntityId id, AttributeId what, Ending ending) {
+  Out::Record(*out_, {.entity = id, .attribute = what, .detail = static_cast<std::uint8_t>(ending)})
+      .end();
+}
+
+void RecordWriter::writeUnmarked(EntityId id) {
+  writeReceived();
+  Out::Record record(*out_, {id, Entity::isNondestructingId, 0, 1});
+  out_->put(false);
+  record.end();
+}
+
+void RecordWriter::writeReceivedNow() {
+  receivedTold_ = conflicts_.received();
+  Out::Record record(*out_, {0, receivedId});
+  out_->put(receivedTold_);
+  record.end();
 }
 
 }  // namespace Mox::NboAttrLog

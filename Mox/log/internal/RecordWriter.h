@@ -1,38 +1,63 @@
 #pragma once
 
-#include "Mox/log/internal/AdapterTable.h"
 #include "Mox/log/internal/Conflicts.h"
+#include "Mox/log/internal/Waiters.h"
 
 namespace Mox::NboAttrLog {
 
-/// Writes the present state of one attribute, key or entity as a record. It does not ask for room.
-/// A record that is too long raises AttrLogRecordException, and nothing of it stays.
+/// Writes the present state of one attribute, key or entity as a record, whether there is room or
+/// not. What is too long for a record raises AttrLogRecordException.
 class RecordWriter {
  public:
-  RecordWriter(Ptr<Out> const& out, AdapterTable& table, Conflicts& conflicts)
-      : out_(out), table_(table), conflicts_(conflicts) {}
+  RecordWriter(Ptr<Out> const& out, AdapterTable& table, Waiters& waiters, Conflicts& conflicts)
+      : out_(out), table_(table), waiters_(waiters), conflicts_(conflicts) {}
 
-  void writeScalar(Binding& binding, MoxAttr const& attribute);
-  /// Writes what stands under the key, or its removal; false when a reference's target has no id on
-  /// the log yet. A member that is new to the log then owes its whole state, and so does, in a
-  /// walk, any that this end announces.
-  bool writeKey(Binding& binding, MoxAttr const& attribute, void const* key, bool inWalk);
-  void writeRemoval(Binding& binding, MoxAttr const& attribute, void const* key);
-  void writeMarker(Binding& binding, MoxAttr const& attribute, AttrTransactionType type);
-  void writeGone(AdapterTable::Gone const& gone);
+  bool hasRoom() const { return out_->hasSufficientBuffer(); }
+
+  /// A setting that is no text.
+  void writeSetting(Binding const& binding, MoxAttr const& attribute);
+  /// The piece of a text that begins at `from`. Returns where the next one begins.
+  std::size_t writePiece(Binding const& binding, MoxAttr const& attribute, String8 const& text,
+                         std::size_t from);
+  /// Returns null, or the entity that must have an id first. A member that is announced `whole`
+  /// sends its state, as a new one does.
+  Entity* writeKey(Binding& binding, MoxAttr const& attribute, void const* key, bool whole);
+  /// That there is nothing under the key.
+  void writeRemoval(Binding const& binding, MoxAttr const& attribute, void const* key);
+  void writeMarker(Binding const& binding, MoxAttr const& attribute, AttrTransactionType type);
+  /// Asks the peer to write the key again: its record named an entity that is lost here.
+  void writeRepeat(Binding const& binding, MoxAttr const& attribute, void const* key,
+                   EntityId lostId);
+  /// Announces an entity by itself. It gets an id, and owes its whole state.
+  Binding& writeOrphan(Entity& entity, std::uint32_t flags, Ptr<Binding::ChannelEntry> channel);
+  /// A record about an id, without a payload.
+  void writeNote(EntityId id, AttributeId what, Ending ending = Ending::ended);
+  /// That an entity which has ended was no longer marked non-destructing.
+  void writeUnmarked(EntityId id);
+  /// How many records this end has read, unless the peer knows.
+  void writeReceived() {
+    if (receivedTold_ != conflicts_.received()) writeReceivedNow();
+  }
 
  private:
-  /// Before a change of what the peer announces, tells it how many records this end has read.
-  void beforeChange(Binding const& binding);
-  void end(Out::Record& record, Binding& binding);
-  void writeMember(Binding& owner, MoxAttr const& attribute, Entity& member, bool inWalk);
-  void writeAnnouncement(Binding const& binding, Role role);
-  /// The id under which the peer knows the target of a reference. 0: none yet; the holder is woken.
-  EntityId idFor(Entity& target, Binding const& holder);
+  /// A record of the state of an attribute or key, with the payload that `write` gives it.
+  template <class Write>
+  void writeState(Binding const& binding, MoxAttr const& attribute, void const* key,
+                  MsgHeader const& header, Write&& write);
+  Entity* writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
+                         Entity& target);
+  Entity* writeMember(Binding& owner, MoxAttr const& attribute, void const* key, Entity& member,
+                      bool whole);
+  void writeSections(Entity& entity, EntityId id, Role role, Listing listing);
+  Binding& bindNew(Entity& entity, EntityId id, std::uint32_t flags,
+                   Ptr<Binding::ChannelEntry> channel);
+  void writeReceivedNow();
 
   Ptr<Out> const& out_;
   AdapterTable& table_;
+  Waiters& waiters_;
   Conflicts& conflicts_;
+  std::uint64_t receivedTold_ = 0;
 };
 
 }  // namespace Mox::NboAttrLog

@@ -1,207 +1,168 @@
 #include "Mox/log/internal/Sender.h"
 
-#include <algorithm>
-
 #include "Mox/base/Trace.h"
 
 namespace Mox::NboAttrLog {
 
-using Walk = CollectionFlow::Walk;
+using State = SettingDebt::State;
 
 namespace {
 
-/// What `write` returns; false if its record cannot be written, which then stays owed.
-template <class Write>
-bool attempt(Write&& write) {
-  for (int i = 0; i < attempts; ++i) {
-    try {
-      return write();
-    } catch (AttrLogRecordException const& error) {
-      trace(error.text());
-    }
-  }
-  return false;
+// A member that came before the opening marker would be in question behind it, and what the peer
+// has written to it by then would give way.
+bool awaitsWalk(Binding const& binding, MoxAttr const& attribute) {
+  Debts const* const debts = binding.debts();
+  if (!debts || attribute.kind != MoxAttr::Kind::owned) return false;
+  CollectionDebt const* const debt = debts->collection(attribute);
+  return attribute.id >= debts->allFrom || (debt && debt->walk == CollectionDebt::Walk::owed);
 }
 
 }  // namespace
 
-inline bool Sender::mayWrite(Binding const& binding) const {
-  constexpr std::uint32_t silent =
-      Binding::unconfirmed | Binding::outputHold | Binding::outputMuted;
-  return !table_.isClosed() && !(binding.flags() & silent);
-}
-
-inline void Sender::writeNow(Binding& binding, MoxAttr const& attribute, void const* key) {
-  bool written = true;
-  try {
-    if (key) {
-      written = writer_.writeKey(binding, attribute, key, false);
-    } else {
-      writer_.writeScalar(binding, attribute);
-    }
-  } catch (AttrLogRecordException const&) {
-    written = false;
-  }
-  if (!written) {
-    binding.owe(attribute, key);
-  } else if (binding.flowOut()) {
-    binding.paid(attribute, key);
-  }
-}
-
 void Sender::changed(Binding& binding, AttributeId id, void const* key) {
-  if (table_.isClosed() || binding.flags() & Binding::outputMuted) return;
   MoxAttr const* const attribute = binding.table().find(id);
   if (!attribute || !attribute->isSent()) {
-    if (id == Entity::parentId && !binding.entity()->parent()) {
-      binding.confirmed(false);
-      if (binding.flags() & Binding::refused) table_.forget(binding);
-    }
+    if (id == Entity::parentId) parentChanged(binding);
     return;
   }
-  if (binding.isDirectory() && !attribute->isCollection()) return;
   Conflicts::Applying* const applying = conflicts_.applying(binding, *attribute, key);
-  if (applying && !std::exchange(applying->isTold, true)) return;
-  if (binding.flags() & Binding::readOnly) {
-    throw InternalException(format("%s of the read-only replica %s cannot be changed",
-                                   attribute->name, binding.entity()->fullName()));
+  if (!applying || !applying->tell()) send(binding, *attribute, key);
+}
+
+void Sender::tell(Binding& binding, AttributeId id, void const* key) {
+  MoxAttr const* const attribute = binding.table().find(attributeOf(id));
+  if (!attribute || !attribute->isSent()) return;
+  if (!attribute->isCollection()) {
+    if (id > 0) send(binding, *attribute, nullptr);
+  } else if (attribute->isSingle) {
+    send(binding, *attribute, AnyValue(binding.collection(*attribute).keyOps()).get());
+  } else if (key) {
+    send(binding, *attribute, key);
   }
-  if (key && binding.hasTransactions()) {
-    // The peer's opening marker has marked the key, and now this end sets it. The peer cannot know
-    // that yet, and its closing marker would sweep the new value away.
-    MapMember const* const member = binding.collection(*attribute).find(key);
-    if (member) member->moxMarkedForDeletionIs(false);
+}
+
+void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
+  // Without an id it owes everything or, since the peer has refused it, nothing.
+  if (!binding.entityId() || binding.has(Binding::outputMuted)) return;
+  if (binding.isDirectory()) {
+    if (!key) return;
+    if (!binding.collection(attribute).find(key)) waiters_.doubt();  // it may keep another parent
   }
-  if (applying) {
-    applying->isOverruled = true;
-  } else if (mayWrite(binding) && out_.hasSufficientBuffer()) {
-    writeNow(binding, *attribute, key);
+  if (binding.has(Binding::readOnly)) Binding::doThrowReadOnly(&attribute);
+  if (key) {
+    binding.confirm(attribute, key);
+    if (binding.has(Binding::noAnnounce) && isListed(binding, attribute, key)) return;
+  }
+  if (binding.mayWrite() && writer_.hasRoom() && !binding.has(Binding::alwaysDefer) &&
+      !conflicts_.applying(binding, attribute, key) && !awaitsWalk(binding, attribute)) {
+    writeNow(binding, attribute, key);
   } else {
-    binding.owe(*attribute, key);
+    owe(binding, attribute, key);
   }
 }
 
-void Sender::handleFlowOut() {
-  table_.oweMissed();
-  while (table_.hasTurns() && out_.hasSufficientBuffer()) {
-    Ptr<Binding> const binding = table_.takeTurn();
-    // One that stops goes to the end of the queue: its references may wait for announcements that
-    // the others owe.
-    if (binding && flowEntity(*binding) == Flow::noRoom) table_.flowOutIs(*binding);
-  }
-  // The latest end comes first. Here members end before their owner. A peer that heard of theirs
-  // first would find its copies still held by its copy of the owner, and take them for lost.
-  while (table_.nextGone() && out_.hasSufficientBuffer()) {
-    writer_.writeGone(*table_.nextGone());
-    table_.goneDel();
-  }
-}
-
-Sender::Flow Sender::flowEntity(Binding& binding) {
-  if (!mayWrite(binding)) return Flow::waits;
-  FlowOut& owed = *binding.flowOut();
-  bool noRoom = false;
-  anySent(binding.table(), [&](MoxAttr const& attribute) {
-    bool const all = attribute.id >= owed.owedFrom;
-    if (!attribute.isCollection()) {
-      auto const one = std::find(owed.scalars.begin(), owed.scalars.end(), attribute.id);
-      if (binding.isDirectory() || (!all && one == owed.scalars.end())) return false;
-      if (!out_.hasSufficientBuffer()) return noRoom = true;
-      bool const written = attempt([&] { return writer_.writeScalar(binding, attribute), true; });
-      if (written && one != owed.scalars.end()) owed.scalars.erase(one);
-      if (!written && one == owed.scalars.end()) owed.scalars.push_back(attribute.id);
-      if (all) owed.owedFrom = attribute.id + 1;
-      return false;
-    }
-    if (all) {
-      owed.is(attribute, binding.collection(attribute).keyOps()).start();
-      owed.owedFrom = attribute.id + 1;
-    }
-    CollectionFlow* const flow = owed.find(attribute.id);
-    if (!flow) return false;
-    switch (flowCollection(binding, *flow)) {
-      case Flow::noRoom:
-        return noRoom = true;
-      case Flow::done:
-        std::erase_if(owed.collections, [&](auto const& other) { return other.get() == flow; });
-        break;
-      case Flow::waits:
-        break;
-    }
-    return false;
-  });
-  if (noRoom) return Flow::noRoom;
-  owed.owedFrom = FlowOut::nothing;
-  if (!owed.empty()) return Flow::waits;
-  binding.paidAll();
-  return Flow::done;
-}
-
-bool Sender::walk(Binding& binding, CollectionFlow& flow) {
-  MoxAttr const& attribute = flow.attribute;
-  Collection const& members = binding.collection(attribute);
-  if (flow.walk == Walk::owed) {
-    if (!out_.hasSufficientBuffer()) return false;
-    if (flow.aborted) writer_.writeMarker(binding, attribute, AttrTransactionType::abort);
-    writer_.writeMarker(binding, attribute, AttrTransactionType::begin);
-    flow.aborted = false;
-    flow.resumeAt = nullptr;
-    flow.walk = Walk::open;
-  }
-  if (flow.walk == Walk::open) {
-    MapIterator at(members, flow.resumeAt ? members.from(flow.resumeAt->key()) : members.first());
-    for (; at; at.advance()) {
-      void const* const key = members.keyOf(*at.member());
-      if (!out_.hasSufficientBuffer()) {
-        flow.resumeAt = std::make_unique<DirtyKeys::Entry>(members.keyOps(), key);
-        return false;
-      }
-      if (attempt([&] { return writer_.writeKey(binding, attribute, key, true); })) {
-        flow.keys.del(key);
-      } else {
-        flow.keys.is(key).toldGone = true;  // the closing marker tells it
-      }
-    }
-    flow.resumeAt = nullptr;
-    flow.walk = Walk::atEnd;
-  }
-  return true;
-}
-
-Sender::Flow Sender::flowCollection(Binding& binding, CollectionFlow& flow) {
-  if (!walk(binding, flow)) return Flow::noRoom;
-  MoxAttr const& attribute = flow.attribute;
-  Collection const& members = binding.collection(attribute);
-  bool waits = false;
-  for (MapIterator at(flow.keys); at; at.advance()) {
-    if (!out_.hasSufficientBuffer()) return Flow::noRoom;
-    auto& entry = static_cast<DirtyKeys::Entry&>(*at.member());
-    // A removal that cannot be written has a key too long for any record. So the peer has never
-    // been sent that key, and nothing is owed.
-    if (attempt([&] { return writer_.writeKey(binding, attribute, entry.key(), false); }) ||
-        !members.find(entry.key())) {
-      flow.keys.del(entry.key());
-    } else if (isExpected(binding, attribute, entry.key())) {
-      waits = true;
-    } else if (!entry.toldGone) {
-      entry.toldGone =
-          attempt([&] { return writer_.writeRemoval(binding, attribute, entry.key()), true; });
-    }
-  }
-  if (waits) return Flow::waits;
-  if (flow.walk == Walk::atEnd) {
-    if (!out_.hasSufficientBuffer()) return Flow::noRoom;
-    writer_.writeMarker(binding, attribute, AttrTransactionType::end);
-    flow.walk = Walk::none;
-  }
-  return flow.keys.members() ? Flow::waits : Flow::done;
-}
-
-bool Sender::isExpected(Binding const& binding, MoxAttr const& attribute, void const* key) const {
-  if (attribute.kind != MoxAttr::Kind::references) return false;
-  auto const& members = static_cast<AnyReferenceCollection const&>(binding.collection(attribute));
+bool Sender::isListed(Binding const& owner, MoxAttr const& attribute, void const* key) const {
+  if (attribute.kind != MoxAttr::Kind::owned) return false;
+  EntityCollection const& members = owner.members(attribute);
   MapMember const* const member = members.find(key);
-  return member && table_.isExpected(*members.targetOf(*member));
+  Binding const* const named = member ? table_.named(*members.entityOf(*member)) : nullptr;
+  return named && named->ownerId == owner.entityId() && !member->moxIsNew();
+}
+
+// Keys that come and go while the peer does not read must not pile up. The announcing end replaces
+// them by a walk. The other end cannot, so it forgets those of which the peer has never heard.
+void Sender::owe(Binding& binding, MoxAttr const& attribute, void const* key) {
+  if (!key || binding.isAnnouncer()) return binding.owe(attribute, key);
+  CollectionDebt& debt = binding.debtsIs().collectionIs(attribute, binding.collection(attribute));
+  MapMember const* const member = debt.members.find(key);
+  KeyDebt const* const earlier = debt.keys[key];
+  if (earlier && earlier->isNewToPeer && !member) return binding.paid(attribute, key);
+  KeyDebt& owed = debt.owe(key);
+  if (!earlier && member && member->moxIsNew()) {
+    owed.isNewToPeer = !conflicts_.isUnread(binding, attribute, key) &&
+                       !conflicts_.applying(binding, attribute, key);
+  }
+}
+
+void Sender::writeNow(Binding& binding, MoxAttr const& attribute, void const* key) {
+  if (!key) {
+    writeSetting(binding, attribute);
+    if (binding.debts()) binding.review();
+    return;
+  }
+  // Between the markers of a walk the peer waits for the whole state of what is announced.
+  CollectionDebt const* const debt =
+      binding.debts() ? binding.debts()->collection(attribute) : nullptr;
+  bool const whole = debt && debt->walk != CollectionDebt::Walk::none;
+  try {
+    if (!writer_.writeKey(binding, attribute, key, whole)) return binding.paid(attribute, key);
+  } catch (AttrLogRecordException const&) {  // its turn will tell
+  }
+  binding.owe(attribute, key);
+}
+
+void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
+  try {
+    if (attribute.type->isText) return writeText(binding, attribute);
+    writer_.writeSetting(binding, attribute);
+    if (binding.debts()) binding.debts()->settingDel(attribute);
+  } catch (AttrLogRecordException const& error) {
+    trace(format("%s of %s: %s", attribute.name, binding.entity()->fullName(), error.text()));
+    binding.debtsIs().settingIs(attribute) = {&attribute, State::tooLong};
+  }
+}
+
+void Sender::writeText(Binding& binding, MoxAttr const& attribute) {
+  String8 const& text = *static_cast<String8 const*>(attribute.field(binding.entity()));
+  std::size_t sent = 0;
+  if (SettingDebt const* const debt =
+          binding.debts() ? binding.debts()->setting(attribute) : nullptr) {
+    bool const isGivenUp = debt->state == State::givenUp;
+    sent = debt->sent;
+    if (sent && (isGivenUp || debt->text != text)) {
+      writer_.writeMarker(binding, attribute, AttrTransactionType::abort);
+      sent = 0;
+    }
+    binding.debts()->settingDel(attribute);
+    if (isGivenUp) return;
+  }
+  if (text.length() > maxText) throw AttrLogRecordException("text too long for an attribute log");
+  do {
+    sent = writer_.writePiece(binding, attribute, text, sent);
+  } while (sent < text.length() && writer_.hasRoom());
+  if (sent < text.length()) {
+    binding.debtsIs().settingIs(attribute) = {&attribute, State::owed, text, sent};
+  }
+}
+
+void Sender::announce(Binding& binding) {
+  binding.oweAll();
+  if (Place const place = table_.placeOf(*binding.entity())) {
+    if (!place.owner->has(Binding::readOnly)) send(*place.owner, *place.attribute, place.key);
+  } else if (writer_.hasRoom()) {
+    writeOrphan(binding);
+  }
+}
+
+void Sender::writeOrphan(Binding& binding) {
+  Entity& entity = *binding.entity();
+  if (binding.has(Binding::outputHold) || table_.placeOf(entity)) return;
+  try {
+    if (!binding.table().make) throw AttrLogRecordException("a log cannot make one");
+    writer_.writeOrphan(entity, binding.flags(), binding.msgChannelEntry());
+  } catch (AttrLogRecordException const& error) {
+    trace(format("%s stays unpublished: %s", entity.fullName(), error.text()));
+    binding.idIs(0);
+    binding.isRefused = true;
+    waiters_.doubt();
+  }
+}
+
+void Sender::parentChanged(Binding& binding) {
+  if (binding.isDirectory()) return;
+  if (binding.entity()->parent()) return binding.holdsForCallerIs(false);
+  binding.isUnconfirmedIs(false);  // no owner is going to confirm it
+  binding.review();                // or to announce it
 }
 
 }  // namespace Mox::NboAttrLog

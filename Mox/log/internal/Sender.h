@@ -4,33 +4,36 @@
 
 namespace Mox::NboAttrLog {
 
-/// Decides when something is written: at once, or later from what is owed.
+/// Decides what becomes of a local change: it is written at once, or it is owed.
 class Sender {
  public:
-  Sender(Ptr<Out> const& out, AdapterTable& table, Conflicts& conflicts)
-      : out_(*out), table_(table), conflicts_(conflicts), writer_(out, table, conflicts) {}
+  Sender(AdapterTable& table, Waiters& waiters, Conflicts& conflicts, RecordWriter& writer)
+      : table_(table), waiters_(waiters), conflicts_(conflicts), writer_(writer) {}
 
-  /// Writes a change of the entity or makes it owed, unless it is the one that is being applied.
+  /// The binding has heard of a change, which may be one that it is applying itself.
   void changed(Binding& binding, AttributeId id, void const* key);
-  /// Lets the bindings write what they owe, as long as there is room.
-  void handleFlowOut();
+  /// The same for a state that a caller asks for.
+  void tell(Binding& binding, AttributeId id, void const* key);
+  /// Has an entity that a caller has attached announced: by its owner, or else by itself.
+  void announce(Binding& binding);
+
+  /// Writes a setting, or as many pieces of a text as there is room for, and keeps its debt true.
+  void writeSetting(Binding& binding, MoxAttr const& attribute);
+  /// Announces an attached entity that no owner on the log is going to announce.
+  void writeOrphan(Binding& binding);
 
  private:
-  enum class Flow { done, noRoom, waits };
-
-  bool mayWrite(Binding const& binding) const;
+  void send(Binding& binding, MoxAttr const& attribute, void const* key);
   void writeNow(Binding& binding, MoxAttr const& attribute, void const* key);
-  Flow flowEntity(Binding& binding);
-  Flow flowCollection(Binding& binding, CollectionFlow& flow);
-  /// Goes on with sending a collection whole, up to its last member. False: there is no room.
-  bool walk(Binding& binding, CollectionFlow& flow);
-  /// Whether the key can be written later on: it refers to an entity that will be announced.
-  bool isExpected(Binding const& binding, MoxAttr const& attribute, void const* key) const;
+  void owe(Binding& binding, MoxAttr const& attribute, void const* key);
+  bool isListed(Binding const& owner, MoxAttr const& attribute, void const* key) const;
+  void writeText(Binding& binding, MoxAttr const& attribute);
+  void parentChanged(Binding& binding);
 
-  Out const& out_;
   AdapterTable& table_;
-  Conflicts const& conflicts_;
-  RecordWriter writer_;
+  Waiters& waiters_;
+  Conflicts& conflicts_;
+  RecordWriter& writer_;
 };
 
 }  // namespace Mox::NboAttrLog

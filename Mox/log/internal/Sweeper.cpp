@@ -1,57 +1,63 @@
 #include "Mox/log/internal/Sweeper.h"
 
+#include <exception>
+
 namespace Mox::NboAttrLog {
 
-void Sweeper::receiveMarker(Binding& binding, MoxAttr const& attribute, AttrTransactionType type) {
-  if (!attribute.isCollection()) throwRangeException("a transaction marker without a collection");
+void Sweeper::marker(Binding& binding, MoxAttr const& attribute, AttrTransactionType type) {
   if (binding.isAnnouncer()) throwRangeException("a transaction marker for members announced here");
-  bool const opens = type == AttrTransactionType::begin;
-  if (!opens && !binding.hasTransaction(attribute.id)) return;
-  if (type == AttrTransactionType::end) {
-    sweep(binding, attribute);
-  } else {
-    mark(binding, attribute, opens);
-  }
-  binding.hasTransactionIs(attribute.id, opens);
+  // That a single child is absent is said by its own record.
+  close(binding, attribute, type == AttrTransactionType::end && !attribute.isSingle);
+  if (type == AttrTransactionType::begin) open(binding, attribute);
 }
 
-void Sweeper::receiveSyncMode(Binding& binding, std::uint32_t mode) {
-  if (mode > 2) throwRangeException("SyncMode");
-  AttrTransactionType const type =
-      mode == 2 ? AttrTransactionType::begin : AttrTransactionType::end;
-  anySent(binding.table(), [&](MoxAttr const& attribute) {
-    if (attribute.isCollection()) receiveMarker(binding, attribute, type);
-    return !binding.isBound();
-  });
-}
-
-void Sweeper::mark(Binding& binding, MoxAttr const& attribute, bool marked) {
-  Collection& members = binding.collection(attribute);
+void Sweeper::open(Binding& binding, MoxAttr const& attribute) {
+  Collection const& members = binding.collection(attribute);
+  if (members.members() == 0) return;
+  auto const transaction = make<Transaction>(members.keyOps());
+  binding.flowInIs().transactions[attribute.id] = transaction;
   for (MapIterator at(members); at; at.advance()) {
-    at.member()->moxMarkedForDeletionIs(marked);
-    if (attribute.kind != MoxAttr::Kind::owned) continue;
-    Entity const& entity = *static_cast<EntityCollection&>(members).entityOf(*at.member());
-    if (Binding* const member = table_.binding(entity)) {
-      member->flagIs(Binding::unconfirmed, marked);
-      table_.flowOutIs(*member);
+    void const* const key = members.keyOf(*at.member());
+    // The announcer may read this end's write of the key when its walk has passed it.
+    if (conflicts_.prevails(binding, attribute, key)) continue;
+    transaction->doubted.add(key);
+    if (Binding* const member = named(binding, attribute, *at.member())) {
+      member->isUnconfirmedIs(true);
     }
   }
 }
 
-void Sweeper::sweep(Binding& binding, MoxAttr const& attribute) {
-  Collection& members = binding.collection(attribute);
-  std::vector<Ptr<MapMember>> swept;
-  for (MapIterator at(members); at; at.advance()) {
-    if (at.member()->moxMarkedForDeletion()) swept.emplace_back(at.member());
+void Sweeper::close(Binding& binding, MoxAttr const& attribute, bool sweeps) {
+  FlowIn* const flow = binding.flowIn();
+  if (!flow || !flow->transactions.contains(attribute.id)) return;
+  Ptr<Transaction> const transaction = flow->transactions[attribute.id];
+  std::exception_ptr failure;
+  for (MapIterator at(transaction->doubted); at && sweeps; at.advance()) {
+    void const* const key = transaction->doubted.keyOf(*at.member());
+    try {
+      binding.paid(attribute, key);
+      members_.remove(binding, attribute, key);
+    } catch (...) {
+      failure = std::current_exception();  // of an override; the others still go
+    }
+    if (!binding.flowIn()) return;  // a reactor has taken it off the log
   }
-  for (Ptr<MapMember> const& member : swept) {
-    if (!binding.isBound()) return;
-    // A reactor that heard of an earlier removal may have removed this one, or set it anew.
-    void const* const key = members.keyOf(*member);
-    if (members.find(key) != member.get() || !member->moxMarkedForDeletion()) continue;
-    conflicts_.apply(binding, attribute, key,
-                     [&] { members_.receiveRemoval(binding, attribute, key); });
+  binding.flowIn()->transactions.erase(attribute.id);
+  binding.flowInDelIfEmpty();
+  if (attribute.kind == MoxAttr::Kind::owned) {
+    for (MapIterator at(binding.collection(attribute)); at; at.advance()) {
+      if (Binding* const member = named(binding, attribute, *at.member())) {
+        member->isUnconfirmedIs(false);
+      }
+    }
   }
+  if (failure) std::rethrow_exception(failure);
+}
+
+Binding* Sweeper::named(Binding const& owner, MoxAttr const& attribute,
+                        MapMember const& member) const {
+  if (attribute.kind != MoxAttr::Kind::owned) return nullptr;
+  return table_.named(*owner.members(attribute).entityOf(member));
 }
 
 }  // namespace Mox::NboAttrLog

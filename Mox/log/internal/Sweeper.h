@@ -4,20 +4,20 @@
 
 namespace Mox::NboAttrLog {
 
-/// Applies the markers around a collection that the peer sends whole. The opening one marks every
-/// member, a record about a member clears its mark, and the closing one removes those still marked.
+/// Applies the markers around the announcer's walk of a collection: what was here at the opening
+/// one and is not listed goes at the closing one.
 class Sweeper {
  public:
   Sweeper(AdapterTable& table, Conflicts& conflicts, Members& members)
       : table_(table), conflicts_(conflicts), members_(members) {}
 
-  void receiveMarker(Binding& binding, MoxAttr const& attribute, AttrTransactionType type);
-  /// A replica is about to be sent whole, or has been: one marker for each of its collections.
-  void receiveSyncMode(Binding& binding, std::uint32_t mode);
+  void marker(Binding& binding, MoxAttr const& attribute, AttrTransactionType type);
 
  private:
-  void mark(Binding& binding, MoxAttr const& attribute, bool marked);
-  void sweep(Binding& binding, MoxAttr const& attribute);
+  void open(Binding& binding, MoxAttr const& attribute);
+  void close(Binding& binding, MoxAttr const& attribute, bool sweeps);
+  /// The binding of an owned collection's member, or null.
+  Binding* named(Binding const& owner, MoxAttr const& attribute, MapMember const& member) const;
 
   AdapterTable& table_;
   Conflicts& conflicts_;

@@ -1,0 +1,144 @@
+#pragma once
+
+// What a binding owes its log: which attributes and keys, never their values.
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "Mox/entity/Collection.h"
+#include "Mox/log/StreamAdapter.h"
+#include "Mox/log/internal/Chain.h"
+#include "Mox/log/internal/Keys.h"
+
+namespace Mox::NboAttrLog {
+
+class Binding;
+class CollectionDebt;
+class Debts;
+
+/// What all the debts on one log share.
+struct Ledger {
+  Chain<Debts> turns;           // of those that can write something, in order
+  std::size_t answerBytes = 0;  // the weight of the keys that are owed for refused records
+};
+
+/// An attribute that is no collection.
+struct SettingDebt {
+  enum class State {
+    owed,
+    tooLong,  // for the log; it is tried again when it changes
+    givenUp,  // a text half sent, of which only the abort marker is owed
+  };
+
+  MoxAttr const* attribute;
+  State state = State::owed;
+  String8 text = {};     // the one that is half sent
+  std::size_t sent = 0;  // of its bytes
+};
+
+/// One key. It stands in line to be written, or with those that wait for an entity, or nowhere:
+/// what is too long for a record waits for its next change.
+class KeyDebt final : public KeyEntry, public Link {
+ public:
+  KeyDebt(ValueOps const& type, void const* key, CollectionDebt& of)
+      : KeyEntry(type, key), of_(of) {}
+  ~KeyDebt() override;
+
+  /// Puts it in line, unless it stands there.
+  void wake();
+  /// Takes it out of the line.
+  void setAside();
+  /// Whether it will be written without another change.
+  bool isOnItsWay() const { return isInLine_ || isExpected; }
+  /// The walk could not list it, and the closing marker waits for it.
+  bool isUnlisted() const { return isUnlisted_; }
+  void isUnlistedIs(bool isUnlisted);
+  /// Counts it among the answers to refused records.
+  void weigh(std::size_t bytes);
+
+  bool isExpected = false;   // what it waits for is going to be announced
+  bool isToldGone = false;   // the peer has nothing under the key meanwhile
+  bool isNewToPeer = false;  // the peer has never had the key
+  EntityId lostId = 0;       // not its state is owed, but the request to repeat a record
+
+ private:
+  CollectionDebt& of_;
+  std::size_t weight_ = 0;
+  bool isInLine_ = false;
+  bool isUnlisted_ = false;
+};
+
+/// What one collection owes: single keys, and a walk that lists all members between two markers.
+class CollectionDebt {
+ public:
+  enum class Walk { none, owed, open, closing };
+
+  CollectionDebt(Debts& of, MoxAttr const& row, Collection const& collection)
+      : debts(of), attribute(row), members(collection), keys(collection.keyOps()) {}
+
+  /// Puts the key in line. It is owed as if it had never been tried.
+  KeyDebt& owe(void const* key);
+  /// Owes a walk from the start, and breaks off one that is open.
+  void restartWalk();
+  /// Owes a walk, behind one that is open.
+  void oweWalk();
+  /// Replaces owed removals by a walk, once there are too many.
+  void limitRemovals();
+
+  /// Whether the state of the key is going to be written.
+  bool willWrite(void const* key) const;
+  bool hasWork() const;
+  bool empty() const { return walk == Walk::none && keys.members() == 0; }
+
+  Debts& debts;
+  MoxAttr const& attribute;
+  Collection const& members;
+  Walk walk = Walk::none;
+  bool isAborted = false;       // the peer has the opening marker of a walk that starts again
+  bool walksAgain = false;      // behind the closing marker
+  std::optional<Key> resumeAt;  // of an open walk; none: the first member
+  std::uint32_t unlisted = 0;   // keys that the closing marker waits for
+  Chain<KeyDebt> thisPass;      // keys that are written before the next attribute has its turn
+  Chain<KeyDebt> nextPass;      // and those that came later
+  KeyMap<KeyDebt> keys;
+};
+
+/// All that one binding owes. A pass goes through the attributes in the order of their numbers; it
+/// stops where the room ends and goes on there at the next turn.
+class Debts final : public FlowOut, public Link {
+ public:
+  static constexpr AttributeId nothing = 0x7fffffff;
+
+  Debts(Binding& of, Ledger& in) : binding(of), ledger(in) {}
+
+  bool hasDirtyAttributes() const override {
+    return allFrom != nothing || !settings.empty() || !collections.empty();
+  }
+  /// Whether a turn would get something written.
+  bool hasWork() const;
+  /// Asks for a turn, unless it waits for one.
+  void queue() {
+    if (!isLinked()) ledger.turns.push(*this);
+  }
+
+  /// Null for one that is not owed by itself.
+  SettingDebt* setting(MoxAttr const& attribute);
+  CollectionDebt* collection(MoxAttr const& attribute) const;
+  SettingDebt& settingIs(MoxAttr const& attribute);
+  CollectionDebt& collectionIs(MoxAttr const& attribute, Collection const& members);
+  void settingDel(MoxAttr const& attribute);
+  /// Nothing is owed for a setting any more, but the end of a text that is half sent.
+  void giveUp(MoxAttr const& attribute);
+  void giveUpAll();
+  void clear();
+
+  Binding& binding;
+  Ledger& ledger;
+  AttributeId allFrom = nothing;  // every attribute from this one on is owed whole
+  AttributeId resumeAt = 0;       // where the pass goes on
+  std::vector<SettingDebt> settings;
+  std::vector<std::unique_ptr<CollectionDebt>> collections;
+};
+
+}  // namespace Mox::NboAttrLog

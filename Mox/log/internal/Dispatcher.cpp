@@ -1,0 +1,81 @@
+#include "Mox/log/internal/Dispatcher.h"
+
+#include "Mox/base/Trace.h"
+
+namespace Mox::NboAttrLog {
+
+void Dispatcher::dispatch(std::span<unsigned char const> record) {
+  conflicts_.receivedInc();
+  ++counters_.received;
+  In in(record);
+  MsgHeader const header = in.nextHeader();
+  try {
+    route(header, in);
+  } catch (std::exception const& error) {
+    refuse(header, record.subspan(MsgHeader::size), error.what());
+  } catch (...) {
+    refuse(header, record.subspan(MsgHeader::size), "an unknown error");
+  }
+  applying_ = nullptr;
+}
+
+void Dispatcher::route(MsgHeader const& header, In& in) {
+  switch (header.attribute) {
+    case receivedId:
+      return conflicts_.peerReceivedIs(in.nextU64());
+    case orphanId:
+      return receiver_.receiveSections(header, in);
+    case keptId:
+      return lifetimes_.peerKeeps(header.entity);
+    case Entity::zeroReferences:
+      return static_cast<Ending>(header.detail) == Ending::refused
+                 ? lifetimes_.peerRefused(header.entity)
+                 : lifetimes_.peerEnded(header.entity);
+  }
+  Ptr<Binding> const binding(header.entity == directoryId ? table_.replicator()
+                                                          : table_.binding(header.entity));
+  if (!binding) throwRangeException("a record for an unknown entity");
+  Ptr<Entity> const held(binding->entity());
+  owesReceipt_ |= isOwn(header.entity);
+  applying_ = binding.get();
+  receiver_.receive(*binding, header, in);
+}
+
+void Dispatcher::refuse(MsgHeader const& header, std::span<unsigned char const> payload,
+                        char const* why) {
+  ++counters_.refused;
+  trace(format("refused attribute %d: %s", header.attribute, why));
+  bool const hasSections = header.attribute == orphanId;
+  if (!(hasSections || header.role == Role::member) || payload.size() < sizeof(EntityId)) return;
+  // The id stands last in an announcement. If only the owner was missing, which has ended here, the
+  // member is welcome under the owner's next id.
+  notes_.unknown(In(payload.last(sizeof(EntityId))).nextEntityId(),
+                 hasSections || applying_ ? Ending::refused : Ending::ended);
+}
+
+void Dispatcher::answer(Binding& binding, AttributeId id, In& in) {
+  if (id == syncModeId) return void(Binding::SyncModeInstance(in.nextU32()));
+  if (id == transactionId) return void(reader_.marker(binding, in));
+  auto const [attribute, isRemoval, memberId] = reader_.subject(binding, id, in);
+  auto const skip = [&](ValueOps const& type) { reader_.value(type, AnyValue(type).get(), in); };
+  if (attribute.kind == MoxAttr::Kind::local) return void(in.nextBytes(in.unread()));
+  if (!attribute.isCollection()) {
+    attribute.type->isText ? void(reader_.piece(in)) : skip(*attribute.type);
+    return sender_.tell(binding, attribute.id, nullptr);
+  }
+  if (attribute.kind == MoxAttr::Kind::owned && !isRemoval) {
+    ReceivedArguments const arguments(binding.members(attribute).memberTable(), &in);
+    return sender_.tell(binding, attribute.id, arguments.key());
+  }
+  Collection const& members = binding.collection(attribute);
+  AnyValue key(members.keyOps());
+  reader_.value(members.keyOps(), key.get(), in);
+  if (!isRemoval && attribute.kind == MoxAttr::Kind::values) {
+    skip(static_cast<AnyValueCollection const&>(members).memberOps());
+  } else if (!isRemoval) {
+    reader_.target(members, in.nextEntityId());
+  }
+  sender_.tell(binding, attribute.id, key.get());
+}
+
+}  // namespace Mox::NboAttrLog

@@ -1,0 +1,142 @@
+#include "Mox/log/internal/Lifetimes.h"
+
+namespace Mox::NboAttrLog {
+
+void Lifetimes::keep(Binding& binding) {
+  if (binding.holdsForPeer() || binding.holdsForCaller() || !binding.entityId()) return;
+  binding.holdsForPeerIs(true);
+  if (binding.isAnnouncer() || binding.peerHolds) notes_.kept(binding);
+  binding.peerHolds = false;
+}
+
+void Lifetimes::peerKeeps(EntityId id) {
+  Ptr<Binding> const binding(table_.binding(id));
+  if (!binding) return;
+  binding->peerHolds = true;
+  binding->holdsForPeerIs(false);
+}
+
+void Lifetimes::unname(Binding& binding, bool stays) {
+  Ptr<Binding> const held(&binding);
+  Entity& entity = *binding.entity();
+  if (binding.debts()) waiters_.doubt();  // it may have owed announcements
+  // Whoever else holds it may be a reference.
+  if (entity.references() > 1u + !binding.isWeakReference() + (entity.parent() != nullptr)) {
+    missed_.insert(&entity);
+  }
+  stays ? table_.unname(binding) : table_.remove(binding);
+  binding.holdsForPeerIs(false);
+  waiters_.wake(entity);
+}
+
+void Lifetimes::end(Binding& binding) {
+  Ptr<Binding> const held(&binding);
+  if (binding.entityId()) notes_.ended(binding);
+  unname(binding, false);
+  binding.release();
+  notes_.unblocked();
+}
+
+void Lifetimes::forget(Binding& binding) {
+  if (!binding.entityId()) return;
+  notes_.ended(binding);
+  supersede(binding);
+}
+
+void Lifetimes::supersede(Binding& binding) {
+  Ptr<Binding> const held(&binding);
+  Ptr<Entity> const entity(binding.entity());
+  forgetMembers(binding);
+  unname(binding, false);
+  binding.release();
+  notes_.unblocked();
+}
+
+void Lifetimes::forgetMembers(Binding const& binding) {
+  for (Ptr<Binding> const& member : table_.members(binding)) forget(*member);
+}
+
+void Lifetimes::detach(Binding& binding) {
+  if (binding.isDirectory()) throwInternalException("a connection keeps its own directories");
+  Ptr<Binding> const held(&binding);
+  Ptr<Entity> const entity(binding.entity());
+  for (Ptr<Binding> const& member : table_.members(binding)) detach(*member);
+  if (binding.entityId()) notes_.ended(binding);
+  unname(binding, false);
+  binding.holdsForCallerIs(!entity->parent());
+  notes_.unblocked();
+}
+
+void Lifetimes::peerEnded(EntityId id) {
+  Ptr<Binding> const binding(table_.binding(id));
+  if (!binding) return;  // it has ended at both ends
+  Ptr<Entity> const entity(binding->entity());
+  std::vector<Ptr<Binding>> const members = table_.members(*binding);
+  bool const isCopy = !binding->isAnnouncer();
+  bool const stays = binding->isAttached;
+  unname(*binding, stays);
+  stays ? binding->oweAll() : binding->release();
+  notes_.unblocked();
+
+  // What this end announces the peer is to get again.
+  Place const place = table_.placeOf(*entity);
+  if (place && place.owner->entityId() && place.owner->isAnnouncer()) {
+    place.owner->owe(*place.attribute, place.key);
+  }
+  if (isCopy && !table_.isPublished(*entity)) letGo(*entity);
+  // Its members may have outlived it at the other end, in references.
+  if (entity->references() > 1 || entity->isNondestructing()) return;
+  for (Ptr<Binding> const& member : members) keep(*member);
+}
+
+void Lifetimes::peerRefused(EntityId id) {
+  Ptr<Binding> const binding(table_.binding(id));
+  if (!binding || !binding->isAnnouncer()) return;
+  Ptr<Entity> const entity(binding->entity());
+  forgetMembers(*binding);
+  // The binding stays, or the next reference to the entity would announce it again.
+  unname(*binding, true);
+  binding->isRefused = true;
+  notes_.unblocked();
+}
+
+void Lifetimes::oweReferences() {
+  auto const missed = std::exchange(missed_, {});
+  if (!table_.hasAnnounced()) return;
+  table_.forEach([&](Binding& holder) {
+    if (!holder.entityId() || !holder.isAnnouncer()) return;
+    anySent(holder.table(), [&](MoxAttr const& attribute) {
+      if (attribute.kind != MoxAttr::Kind::references) return false;
+      auto const& all = static_cast<AnyReferenceCollection const&>(holder.collection(attribute));
+      for (MapIterator at(all); at; at.advance()) {
+        if (!missed.contains(all.targetOf(*at.member()))) continue;
+        CollectionDebt& debt = holder.debtsIs().collectionIs(attribute, all);
+        void const* const key = all.keyOf(*at.member());
+        // Should the target get no new id, the peer keeps what it has: nothing, or a detached copy.
+        if (!debt.keys[key]) debt.owe(key).isToldGone = true;
+      }
+      return false;
+    });
+  });
+}
+
+void Lifetimes::close() {
+  waiters_.clear();
+  missed_.clear();
+  std::vector<Ptr<Entity>> loose;  // copies that have left their collections, or never had one
+  table_.forEach([&](Binding& binding) {
+    if (!binding.isAnnouncer() && !binding.entity()->parent()) loose.emplace_back(binding.entity());
+  });
+  for (Ptr<Binding> const& binding : table_.close()) binding->release();
+  for (Ptr<Entity> const& copy : loose) letGo(*copy);
+}
+
+void Lifetimes::letGo(Entity& copy) {
+  auto const follows = [](Binding const& one) { return one.isOnLog() && !one.isAnnouncer(); };
+  if (Binding::find(copy, follows)) return;
+  Ptr<Entity> const held(&copy);
+  forMembers(copy, letGo);
+  copy.isNondestructingIs(false);
+}
+
+}  // namespace Mox::NboAttrLog

@@ -1,0 +1,98 @@
+#include "Mox/log/internal/Notes.h"
+
+namespace Mox::NboAttrLog {
+
+namespace {
+
+/// Whether the peer may still have a member under a key from which it has been removed.
+bool owesRemoval(Binding const& owner, MoxAttr const& attribute, void const* key) {
+  if (owner.willWrite(attribute, key)) return true;
+  CollectionDebt const* const debt = owner.debts() ? owner.debts()->collection(attribute) : nullptr;
+  return debt && debt->walk != CollectionDebt::Walk::none;  // the closing marker would tell
+}
+
+}  // namespace
+
+void Notes::ended(Binding const& binding) {
+  Entity& entity = *binding.entity();
+  Note& note = notes_.emplace_back(Note{binding.entityId(), Kind::ended});
+  note.ownerId = binding.ownerId;
+  note.isUnmarked = binding.debts() && !entity.isNondestructing() &&
+                    binding.debts()->setting(*Entity::moxTable.find(Entity::isNondestructingId));
+
+  Binding const* const from = owner(binding.ownerId);
+  if (!from || !from->debts()) return;
+  MoxAttr const* const attribute =
+      from->table().find(from->isDirectory() ? Dir::entriesId : entity.parentAttrId());
+  if (!attribute || attribute->kind != MoxAttr::Kind::owned) return;
+  EntityCollection const& members = from->members(*attribute);
+  if (!binding.table().isA(members.memberTable()) || members.holds(entity)) return;
+  if (!owesRemoval(*from, *attribute, members.keyFor(entity))) return;
+  note.attribute = attribute;
+  note.key = std::make_unique<Key>(members.keyOps(), members.keyFor(entity));
+}
+
+void Notes::unknown(EntityId id, Ending why) {
+  // A peer that goes on naming such ids and does not read need not hear of each.
+  constexpr std::size_t most = 65536;
+  if (isReserved(id) || table_.binding(id) || blockedIds_.contains(id) || unknown_ == most) return;
+  ++unknown_;
+  notes_.push_back({id, why == Ending::refused ? Kind::refused : Kind::unknown});
+}
+
+void Notes::kept(Binding& binding) {
+  if (!binding.owesKept) notes_.push_back({binding.entityId(), Kind::kept});
+  binding.owesKept = true;
+}
+
+void Notes::unblocked() {
+  if (blocked_.empty()) return;
+  notes_.insert(notes_.begin(), std::move_iterator(blocked_.begin()),
+                std::move_iterator(blocked_.end()));
+  blocked_.clear();
+  blockedIds_.clear();
+}
+
+void Notes::write() {
+  for (; !notes_.empty() && writer_.hasRoom(); notes_.pop_front()) {
+    Note& note = notes_.front();
+    if (writeRemoval(note)) {
+      write(note);
+    } else {
+      blockedIds_.insert(note.id);
+      blocked_.push_back(std::move(note));
+    }
+  }
+}
+
+// A replica removes a member while its log is full, and the member ends. Were the end told first,
+// the publisher would find the member lost but still in its collection, and announce it anew. The
+// same holds for what the member held.
+bool Notes::writeRemoval(Note const& note) {
+  if (!blockedIds_.empty() && blockedIds_.contains(note.ownerId)) return false;
+  Binding* const from = note.attribute ? owner(note.ownerId) : nullptr;
+  if (!from || !owesRemoval(*from, *note.attribute, note.key->get())) return true;
+  Entity const* const next = from->members(*note.attribute).entityAt(note.key->get());
+  Binding const* const named = next ? table_.named(*next) : nullptr;
+  if (named && named->ownerId == note.ownerId) return true;  // it has taken the place there too
+  if (!from->mayWrite()) return false;
+  writer_.writeRemoval(*from, *note.attribute, note.key->get());
+  if (!next) from->paid(*note.attribute, note.key->get());
+  return true;
+}
+
+void Notes::write(Note const& note) {
+  if (note.kind == Kind::kept) {
+    Binding* const binding = table_.binding(note.id);
+    if (!binding) return;
+    binding->owesKept = false;
+    if (binding->holdsForPeer()) writer_.writeNote(note.id, keptId);
+    return;
+  }
+  if (note.kind != Kind::ended) --unknown_;
+  if (note.isUnmarked) writer_.writeUnmarked(note.id);
+  writer_.writeNote(note.id, Entity::zeroReferences,
+                    note.kind == Kind::refused ? Ending::refused : Ending::ended);
+}
+
+}  // namespace Mox::NboAttrLog

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <deque>
+#include <unordered_set>
+
+#include "Mox/log/internal/RecordWriter.h"
+
+namespace Mox::NboAttrLog {
+
+/// What the peer is still to hear about ids: that they have ended, and who keeps their entities.
+/// It hears that in the order in which it happened, so of an owner before its members.
+class Notes {
+ public:
+  Notes(AdapterTable const& table, RecordWriter& writer) : table_(table), writer_(writer) {}
+
+  /// The binding is about to lose its id.
+  void ended(Binding const& binding);
+  /// This end has no entity under an id that the peer has written.
+  void unknown(EntityId id, Ending why = Ending::ended);
+  /// This end keeps the entity until the peer's copy ends.
+  void kept(Binding& binding);
+  /// An owner whose removals were held up may write again, or has left the log.
+  void unblocked();
+
+  bool empty() const { return notes_.empty(); }
+  /// Writes them as long as there is room.
+  void write();
+
+ private:
+  enum class Kind : std::uint8_t { ended, unknown, refused, kept };
+  struct Note {
+    EntityId id;
+    Kind kind;
+    bool isUnmarked = false;  // the peer has not heard yet that the non-destructing mark is cleared
+    EntityId ownerId = 0;
+    // Where the entity was a member, if its removal was still owed when it ended.
+    MoxAttr const* attribute = nullptr;
+    std::unique_ptr<Key> key = nullptr;
+  };
+
+  Binding* owner(EntityId id) const {
+    return id == directoryId ? table_.publisher() : table_.binding(id);
+  }
+  /// Writes the removal that is to come before the note; false if that is not possible now.
+  bool writeRemoval(Note const& note);
+  void write(Note const& note);
+
+  AdapterTable const& table_;
+  RecordWriter& writer_;
+  std::deque<Note> notes_;
+  std::vector<Note> blocked_;  // by an owner that may not write
+  std::unordered_set<EntityId> blockedIds_;
+  std::size_t unknown_ = 0;  // notes that the peer has caused
+};
+
+}  // namespace Mox::NboAttrLog

@@ -1,0 +1,164 @@
+#include "Mox/log/internal/Payer.h"
+
+#include "Mox/base/Trace.h"
+
+namespace Mox::NboAttrLog {
+
+using Walk = CollectionDebt::Walk;
+
+namespace {
+
+/// False if the record is too long for the log. It would be so at every further try.
+template <class Write>
+bool fits(Write&& write) {
+  try {
+    write();
+    return true;
+  } catch (AttrLogRecordException const& error) {
+    trace(error.text());
+    return false;
+  }
+}
+
+}  // namespace
+
+void Payer::pay() {
+  while (writer_.hasRoom()) {
+    waiters_.resolveDoubt();
+    Debts* const next = ledger_.turns.front();
+    if (!notes_.empty() && (notesAreNext_ || !next)) {
+      notesAreNext_ = false;
+      notes_.write();
+    } else if (next) {
+      notesAreNext_ = true;
+      turn(*next);
+    } else {
+      return;
+    }
+  }
+}
+
+void Payer::turn(Debts& debts) {
+  debts.unlink();
+  Binding& binding = debts.binding;
+  if (!binding.entityId()) return sender_.writeOrphan(binding);
+  if (!binding.mayWrite()) return;  // it asks again when it may
+  if (pass(binding, debts)) {
+    debts.allFrom = Debts::nothing;
+    debts.resumeAt = 0;
+  }
+  binding.review();
+}
+
+bool Payer::pass(Binding& binding, Debts& debts) {
+  return !anySent(binding.table(), [&](MoxAttr const& attribute) {
+    if (attribute.id < debts.resumeAt) return false;
+    bool const isWhole = attribute.id >= debts.allFrom;
+    if (attribute.isCollection()) {
+      if (isWhole) {
+        debts.collectionIs(attribute, binding.collection(attribute)).restartWalk();
+        debts.allFrom = attribute.id + 1;
+      }
+      debts.resumeAt = attribute.id;
+      CollectionDebt* const debt = debts.collection(attribute);
+      if (debt && !payCollection(binding, *debt)) return true;
+    } else if (!binding.isDirectory()) {
+      SettingDebt* const debt = debts.setting(attribute);
+      if (!isWhole && (!debt || debt->state == SettingDebt::State::tooLong)) return false;
+      if (!writer_.hasRoom()) return true;
+      if (isWhole) debts.allFrom = attribute.id + 1;
+      if (isWhole && debt) debt->state = SettingDebt::State::owed;
+      // What is left of a text waits for the next pass, or one that keeps changing would hold up
+      // all behind it.
+      sender_.writeSetting(binding, attribute);
+    }
+    debts.resumeAt = attribute.id + 1;
+    return false;
+  });
+}
+
+bool Payer::payCollection(Binding& binding, CollectionDebt& debt) {
+  if (debt.walk == Walk::owed || debt.walk == Walk::open) {
+    if (!walk(binding, debt)) return false;
+    debt.thisPass.append(debt.nextPass);
+  } else if (debt.thisPass.empty()) {
+    debt.thisPass.append(debt.nextPass);
+  }
+  while (Ptr<KeyDebt> const next = debt.thisPass.front()) {
+    if (!writer_.hasRoom()) return false;
+    if (!next->lostId) {
+      payKey(binding, debt, next->key(), false);
+      continue;
+    }
+    fits([&] { writer_.writeRepeat(binding, debt.attribute, next->key(), next->lostId); });
+    debt.keys.del(next->key());
+  }
+  // Were the marker to wait for room, busy keys would take that room at each turn.
+  if (debt.walk == Walk::closing && debt.unlisted == 0) {
+    writeMarker(binding, debt, AttrTransactionType::end);
+    debt.walk = std::exchange(debt.walksAgain, false) ? Walk::owed : Walk::none;
+  }
+  return true;
+}
+
+bool Payer::walk(Binding& binding, CollectionDebt& debt) {
+  Collection const& members = debt.members;
+  if (debt.walk == Walk::owed) {
+    if (!writer_.hasRoom()) return false;
+    if (std::exchange(debt.isAborted, false)) {
+      writeMarker(binding, debt, AttrTransactionType::abort);
+    }
+    writeMarker(binding, debt, AttrTransactionType::begin);
+    debt.resumeAt.reset();
+    debt.walk = Walk::open;
+  }
+  MapIterator at(members, debt.resumeAt ? members.from(debt.resumeAt->get()) : members.first());
+  for (; at; at.advance()) {
+    void const* const key = members.keyOf(*at.member());
+    if (!writer_.hasRoom()) {
+      debt.resumeAt.emplace(members.keyOps(), key);
+      return false;
+    }
+    KeyDebt const* const owed = debt.keys[key];
+    if (!owed || !owed->lostId) payKey(binding, debt, key, true);
+  }
+  if (debt.attribute.isSingle && members.members() == 0) {
+    // No marker tells that there is none.
+    AnyValue key(members.keyOps());
+    if (!debt.keys[key.get()]) debt.owe(key.get());
+  }
+  debt.resumeAt.reset();
+  debt.walk = Walk::closing;
+  return true;
+}
+
+void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool inWalk) {
+  MoxAttr const& attribute = debt.attribute;
+  Entity* awaited = nullptr;
+  bool const isWhole = debt.walk != Walk::none;
+  bool const fitted = fits([&] { awaited = writer_.writeKey(binding, attribute, key, isWhole); });
+  if (fitted ? !awaited : !debt.members.find(key)) return debt.keys.del(key);
+
+  KeyDebt* const earlier = debt.keys[key];
+  KeyDebt& owed = earlier ? *earlier : debt.keys.add(key, debt);
+  if (awaited) {
+    waiters_.wait(owed, *awaited);
+  } else {
+    owed.setAside();
+    if (attribute.kind == MoxAttr::Kind::owned) waiters_.doubt();
+  }
+  owed.isUnlistedIs(owed.isExpected && (inWalk || owed.isUnlisted()));
+  if (owed.isExpected) return;
+  // The peer cannot have what the key holds now, and must not go on showing what it held before.
+  bool const isSwept = inWalk && !attribute.isSingle;
+  if (!std::exchange(owed.isToldGone, true) && !isSwept) {
+    fits([&] { writer_.writeRemoval(binding, attribute, key); });
+  }
+}
+
+void Payer::writeMarker(Binding const& binding, CollectionDebt const& debt,
+                        AttrTransactionType type) {
+  if (!debt.attribute.isSingle) writer_.writeMarker(binding, debt.attribute, type);
+}
+
+}  // namespace Mox::NboAttrLog

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Mox/log/internal/Notes.h"
+#include "Mox/log/internal/Sender.h"
+
+namespace Mox::NboAttrLog {
+
+/// Writes what is owed, as long as there is room. Everything gets its turn: the notes and the
+/// bindings by turns, the bindings in the order in which they asked, the attributes of each in
+/// passes, and the keys of a collection in the order in which they changed.
+class Payer {
+ public:
+  Payer(Ledger& ledger, Waiters& waiters, RecordWriter& writer, Sender& sender, Notes& notes)
+      : ledger_(ledger), waiters_(waiters), writer_(writer), sender_(sender), notes_(notes) {}
+
+  void pay();
+
+ private:
+  // Each returns false where it stops for lack of room.
+  bool pass(Binding& binding, Debts& debts);
+  bool payCollection(Binding& binding, CollectionDebt& debt);
+  bool walk(Binding& binding, CollectionDebt& debt);
+
+  void turn(Debts& debts);
+  void payKey(Binding& binding, CollectionDebt& debt, void const* key, bool inWalk);
+  void writeMarker(Binding const& binding, CollectionDebt const& debt, AttrTransactionType type);
+
+  Ledger& ledger_;
+  Waiters& waiters_;
+  RecordWriter& writer_;
+  Sender& sender_;
+  Notes& notes_;
+  bool notesAreNext_ = false;
+};
+
+}  // namespace Mox::NboAttrLog

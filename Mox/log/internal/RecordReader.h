@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Mox/log/Counters.h"
+#include "Mox/log/internal/AdapterTable.h"
+
+namespace Mox::NboAttrLog {
+
+/// Reads and checks the payload of a record, and changes no entity. What does not fit raises an
+/// error.
+class RecordReader {
+ public:
+  /// What a record says about an attribute.
+  struct Subject {
+    MoxAttr const& attribute;
+    bool isRemoval;
+    EntityId member;  // of a wrapped record that has it in a place of its own; else 0
+  };
+  struct Marker {
+    MoxAttr const& attribute;
+    AttrTransactionType type;
+  };
+  struct Piece {
+    bool isFirst;
+    bool isLast;
+    std::string_view bytes;
+  };
+  /// An entity that comes with its type.
+  struct Sections {
+    TypeTable const* type = nullptr;  // the most derived one that this end knows too
+    In arguments;
+    EntityId id = 0;
+  };
+
+  RecordReader(AdapterTable const& table, Counters& counters)
+      : table_(table), counters_(counters) {}
+
+  /// Leaves `in` at the payload, also of a wrapped record.
+  static Subject subject(Binding const& binding, AttributeId id, In& in);
+  /// An attribute that logs carry, or a local one.
+  static MoxAttr const& attribute(Binding const& binding, AttributeId id);
+  static Marker marker(Binding const& binding, In& in);
+  /// A record without a payload is the whole of an empty text.
+  static Piece piece(In& in);
+  static Sections sections(In& in);
+
+  /// A value or key within its type's limit. A number without a name is counted.
+  void value(ValueOps const& type, void* value, In& in) const;
+  /// The entity that a reference names; null for none and for an unknown id.
+  Entity* target(Collection const& references, EntityId id) const;
+
+ private:
+  static Subject unwrap(Binding const& binding, In& in);
+
+  AdapterTable const& table_;
+  Counters& counters_;
+};
+
+}  // namespace Mox::NboAttrLog

@@ -1,0 +1,86 @@
+#include "Mox/log/internal/Waiters.h"
+
+namespace Mox::NboAttrLog {
+
+/// Watches an entity without an id. Once it has left its collection, no owner will announce it or
+/// what it holds.
+class Waiters::Waiter : public Entity::NotifieeConst {
+ public:
+  Waiter(Waiters& of, Entity& awaited) : of_(of), awaited_(&awaited) {
+    isWeakReferenceIs(true);
+    isRegisteredNotifieeIs(true);
+    notifierIs(Ptr<PtrInterface const>(&awaited));
+  }
+
+  Chain<KeyDebt> debts;
+  bool holdsAwaited = false;  // keys wait for something below it
+
+ private:
+  void onParent() override { moved(); }
+  void notifierGone() override { moved(); }
+  void moved() {
+    if (holdsAwaited) of_.doubt();
+    of_.wake(*awaited_);
+  }
+
+  Waiters& of_;
+  Entity* const awaited_;
+};
+
+Waiters::Waiters(AdapterTable const& table) : table_(table) {}
+Waiters::~Waiters() = default;
+
+void Waiters::wait(KeyDebt& debt, Entity& awaited) {
+  auto const waiterFor = [this](Entity& entity) -> Waiter& {
+    Ptr<Waiter>& waiter = waiters_[&entity];
+    if (!waiter) waiter = make<Waiter>(*this, entity);
+    return *waiter;
+  };
+  debt.setAside();
+  waiterFor(awaited).debts.push(debt);
+  debt.isExpected = isExpected(awaited);
+  if (!debt.isExpected) return;
+  for (Ptr<Entity> at = awaited.parent(); at && !table_.named(*at); at = at->parent()) {
+    waiterFor(*at).holdsAwaited = true;
+  }
+}
+
+bool Waiters::isExpected(Entity& entity) const {
+  for (Ptr<Entity> at(&entity); at && at->fwkType()->table().make; at = at->parent()) {
+    Binding const* const own = table_.binding(*at);
+    if (own && own->entityId()) return own->isLost;
+    Place const place = table_.placeOf(*at);
+    if (place && place.owner->entityId()) {
+      return place.owner->willWrite(*place.attribute, place.key);
+    }
+    if (own && !place) return own->debts() != nullptr;  // it announces itself
+  }
+  return false;
+}
+
+void Waiters::wakeAndForget(Entity const& entity) {
+  auto const found = waiters_.find(&entity);
+  if (found == waiters_.end()) return;
+  Ptr<Waiter> const waiter = std::move(found->second);
+  waiters_.erase(found);
+  waiter->notifierIs(nullptr);
+  while (KeyDebt* const debt = waiter->debts.front()) debt->wake();
+}
+
+void Waiters::wakeExpecting() {
+  isInDoubt_ = false;
+  for (auto const& [entity, waiter] : waiters_) {
+    Chain<KeyDebt> all;
+    all.append(waiter->debts);
+    while (KeyDebt* const debt = all.front()) {
+      debt->isExpected ? debt->wake() : waiter->debts.push(*debt);
+    }
+  }
+}
+
+void Waiters::clear() {
+  // A delivery that is under way may hold one of them.
+  for (auto const& [entity, waiter] : std::exchange(waiters_, {})) waiter->notifierIs(nullptr);
+}
+
+}  // namespace Mox::NboAttrLog

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <unordered_map>
+
+#include "Mox/log/internal/AdapterTable.h"
+
+namespace Mox::NboAttrLog {
+
+/// Who waits for whom: the keys that cannot be written before an entity has an id on the log.
+class Waiters {
+ public:
+  explicit Waiters(AdapterTable const& table);
+  ~Waiters();
+
+  /// Sets a key aside until the entity is announced, leaves its collection or ends, and notes in it
+  /// whether the entity is expected to be announced.
+  void wait(KeyDebt& debt, Entity& awaited);
+  /// The entity has got an id, or has lost one.
+  void wake(Entity const& entity) {
+    if (!waiters_.empty()) wakeAndForget(entity);
+  }
+  /// Something that was going to be announced may not be after all.
+  void doubt() { isInDoubt_ = !waiters_.empty(); }
+  /// After such a doubt, wakes the keys that expect an entity, so that they look again.
+  void resolveDoubt() {
+    if (isInDoubt_) wakeExpecting();
+  }
+  void clear();
+
+ private:
+  class Waiter;
+
+  bool isExpected(Entity& entity) const;
+  void wakeAndForget(Entity const& entity);
+  void wakeExpecting();
+
+  AdapterTable const& table_;
+  std::unordered_map<Entity const*, Ptr<Waiter>> waiters_;
+  bool isInDoubt_ = false;
+};
+
+}  // namespace Mox::NboAttrLog

@@ -1,0 +1,388 @@
+// The attribute log loses nothing, keeps nobody waiting for ever and does not grow without bound.
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <sstream>
+
+#include "Mox/base/Trace.h"
+#include "tests/Heap.h"
+#include "tests/LogFixture.h"
+
+namespace {
+
+using Stp::InstanceId;
+using test::Bytes;
+using test::Connection;
+using test::liveHeap;
+using test::make;
+using test::Ptr;
+using Adapter = Mox::NboAttrLog::StreamAdapter;
+using Modes = Stp::PortModeConfig;
+using Mode = Modes::PortMode;
+
+/// Reads null once its entity has ended.
+struct Witness : Mox::Entity::NotifieeConst {
+  Witness() { isWeakReferenceIs(true); }
+};
+
+/// Collects what the library traces while it lives.
+struct Trace : std::ostringstream {
+  Trace() { Mox::traceStreamIs(this); }
+  ~Trace() override { Mox::traceStreamIs(nullptr); }
+};
+
+class Loss : public test::LogTest {
+ protected:
+  Loss() {
+    published->entityIs(port);
+    published->entityIs(instance);
+    published->entityIs(modes);
+    instance->mstiConfigIs("Mst1", InstanceId(1))->mstiPortConfigIs("Et1");
+  }
+
+  void start(Connection::Options options = Connection::Options()) {
+    connect(options);
+    sync();
+  }
+  /// Changes the port until that end's log has no room.
+  static void fill(Connection& end, Stp::PortConfig& busy) {
+    while (end.hasRoom()) busy.mcheckVerInc(1);
+  }
+
+  Ptr<Stp::PortConfig> portCopy() const { return replicaOf<Stp::PortConfig>("Et1"); }
+  Ptr<Stp::StpiConfig> instanceCopy() const { return replicaOf<Stp::StpiConfig>("Mst"); }
+  Ptr<Modes> modesCopy() const { return replicaOf<Modes>("modes"); }
+
+  Connection::Options const narrow{.room = 1};
+  Connection::Options const guarded{.flags = Adapter::readOnlyRemote};
+  Ptr<Stp::PortConfig> const port = make<Stp::PortConfig>("Et1");
+  Ptr<Stp::StpiConfig> const instance = make<Stp::StpiConfig>("Mst");
+  Ptr<Modes> const modes = Stp::portModeConfigFactory("modes");
+};
+
+// Data.
+
+TEST_F(Loss, ACopyThatEndsLeavesThePublisherItsMembers) {
+  start();
+  std::string const before = describe(*published);
+  replicas->entityDel("Mst");
+  sync();
+  EXPECT_EQ(describe(*published), before);
+}
+
+TEST_F(Loss, ARootThatIsPutBackKeepsItsMembers) {
+  start();
+  std::string const before = describe(*published);
+  published->entityIs(published->entityDel("Mst"));
+  sync();
+  EXPECT_EQ(describe(*published), before);
+  expectInStep();
+}
+
+TEST_F(Loss, ACopyThatIsLetGoLeavesThePublisherItsMark) {
+  published->entityIs(make<Stp::StpiConfig>("Vl10"));
+  auto const marked = Ptr<Stp::StpiConfig>(published->entity("Vl10"))->stpiPortConfigIs("Et1");
+  marked->isNondestructingIs(true);
+  start(narrow);
+  fill(*publisher, *port);  // the copy still has its member when it hears of the root's end
+  published->entityIs(make<Stp::StpiConfig>("Vl10"));
+  sync();
+  EXPECT_TRUE(marked->isNondestructing());
+  marked->isNondestructingIs(false);
+}
+
+TEST_F(Loss, ATargetThatOutlivesItsOwnerKeepsItsMarkAtTheReplica) {
+  auto const marked = instance->mstiConfig("Mst1")->mstiPortConfig("Et1");
+  instance->stpiPortConfigIs("Et1")->mstiPortConfigIs(InstanceId(1), marked);
+  marked->isNondestructingIs(true);
+  start(narrow);
+  fill(*publisher, *port);
+  instance->mstiConfigDel("Mst1");
+  sync();
+  EXPECT_TRUE(marked->isNondestructing());
+  expectInStep();
+  marked->isNondestructingIs(false);
+  sync();
+}
+
+TEST_F(Loss, AWriterKeepsItsAttributeWhileThePeerWritesAnother) {
+  start();
+  for (unsigned i = 1; i <= 1000; ++i) {
+    portCopy()->mcheckVerInc(1);
+    port->rateLimitMaxCountIs(i);
+    if (i % 3 != 0) cross();
+  }
+  sync();
+  EXPECT_EQ(port->mcheckVer(), 1000);
+  EXPECT_EQ(portCopy()->rateLimitMaxCount(), 1000u);
+  expectInStep();
+}
+
+TEST_F(Loss, AWriterKeepsItsKeyWhileThePeerWritesAnother) {
+  start();
+  for (unsigned i = 0; i < 12; ++i) {
+    auto const mode = i % 2 ? Mode::forceForwarding : Mode::normal;
+    modesCopy()->portModeIs("theirs", mode);
+    modes->portModeIs("ours", mode);
+    cross();
+    ASSERT_EQ(modesCopy()->portMode("theirs"), mode) << "after write " << i;
+  }
+  sync();
+  expectInStep();
+}
+
+TEST_F(Loss, AMemberThatAFullReplicaMakesAgainReplacesTheOldOne) {
+  start(narrow);
+  fill(*replica, *portCopy());
+  instanceCopy()->mstiConfigDel("Mst1");
+  instanceCopy()->mstiConfigIs("Mst1", InstanceId(1))->enabledIs(true);
+  sync();
+  ASSERT_TRUE(instance->mstiConfig("Mst1"));
+  EXPECT_TRUE(instance->mstiConfig("Mst1")->enabled());
+  EXPECT_FALSE(instance->mstiConfig("Mst1")->mstiPortConfig("Et1"));
+  expectInStep();
+}
+
+TEST_F(Loss, OfTwoMembersMadeAtOnceThePublishersStays) {
+  start();
+  instanceCopy()->mstiConfigIs("Mst2", InstanceId(3));
+  instance->mstiConfigIs("Mst2", InstanceId(2));
+  sync();
+  EXPECT_EQ(instance->mstiConfig("Mst2")->instanceId().value(), 2);
+  expectInStep();
+}
+
+TEST_F(Loss, AReplicaMovesTheLastReferenceToATarget) {
+  auto const settings = instance->stpiPortConfigIs("Et1");
+  settings->mstiPortConfigIs(InstanceId(1), make<Stp::MstiPortConfig>("alone"));
+  auto const target = Mox::watch<Witness>(settings->mstiPortConfig(InstanceId(1)));
+  start();
+  auto const copy = instanceCopy()->stpiPortConfig("Et1");
+  copy->mstiPortConfigIs(InstanceId(2), copy->mstiPortConfigDel(InstanceId(1)));
+  sync();
+  ASSERT_TRUE(settings->mstiPortConfig(InstanceId(2)));
+  EXPECT_EQ(settings->mstiPortConfig(InstanceId(2)).get(), target->notifier());
+  expectInStep();
+
+  copy->mstiPortConfigDel(InstanceId(2));
+  sync();
+  EXPECT_FALSE(target->notifier()) << "nobody can name it any more";
+}
+
+TEST_F(Loss, ARootOfTwoDirectoriesIsAnnouncedAgain) {
+  auto const first = make<Mox::Dir>("first");
+  first->entityIs(make<Stp::PortConfig>("Et2"));
+  published->entityIs(first->entity("Et2"));
+  start();
+  replicas->entityDel("Et2");
+  sync();
+  EXPECT_TRUE(replicas->entity("Et2"));
+}
+
+TEST_F(Loss, ALateRemovalSparesTheNextMemberOfThatName) {
+  for (bool const replicaReadsFirst : {false, true}) {
+    SCOPED_TRACE(replicaReadsFirst);
+    instance->mstiConfigIs("Mst1", InstanceId(1));
+    start();
+    instanceCopy()->mstiConfigDel("Mst1");
+    instance->mstiConfigDel("Mst1");
+    auto const next = Mox::watch<Witness>(instance->mstiConfigIs("Mst1", InstanceId(1)));
+    deliver(replicaReadsFirst ? *publisher : *replica, replicaReadsFirst ? *replica : *publisher);
+    sync();
+    EXPECT_TRUE(instance->mstiConfig("Mst1"));
+    EXPECT_EQ(instance->mstiConfig("Mst1").get(), next->notifier());
+    expectInStep();
+  }
+}
+
+TEST_F(Loss, AMemberThatBothEndsRemoveEndsAtBoth) {
+  start();
+  instanceCopy()->mstiConfigDel("Mst1");
+  instance->mstiConfigDel("Mst1");
+  auto const next = Mox::watch<Witness>(instance->mstiConfigIs("Mst1", InstanceId(1)));
+  cross();
+  ASSERT_TRUE(instanceCopy()->mstiConfig("Mst1"));
+  auto const copy = Mox::watch<Witness>(instanceCopy()->mstiConfig("Mst1"));
+  instance->mstiConfigDel("Mst1");
+  sync();
+  EXPECT_FALSE(next->notifier());
+  EXPECT_FALSE(copy->notifier());
+}
+
+// The third end's record changes nothing at the relay. It arrives at each point of the sweep.
+TEST_F(Loss, WhatOneLogReceivesConfirmsNothingOnAnother) {
+  published->entityDel("Mst");
+  bool isInSweep = true;
+  for (int records = 0;; ++records) {
+    SCOPED_TRACE(records);
+    modes->portModeIs("gone", Mode::normal);
+    start(narrow);
+    auto const third = make<Mox::Dir>("third");
+    Connection relay(replicas, nullptr), behind(nullptr, third, narrow);
+    sync(relay, behind);
+    cut();
+    modes->portModeDel("gone");
+    fill(behind, *Ptr<Stp::PortConfig>(third->entity("Et1")));
+    for (auto const mode : {Mode::forceForwarding, Mode::normal}) {
+      Ptr<Modes>(third->entity("modes"))->portModeIs("gone", mode);
+    }
+    connect(narrow);
+    for (int i = 0; i < records; ++i) isInSweep = cross() && modesCopy()->portMode()["gone"];
+    if (!isInSweep) break;
+    sync(behind, relay);
+    sync();
+    ASSERT_EQ(describe(*published), describe(*replicas));
+  }
+}
+
+TEST_F(Loss, ADirectoryInAPublishedOneIsTraced) {
+  Trace trace;
+  published->entityIs(make<Mox::Dir>("inner"));
+  Connection alone(published, nullptr);
+  written(alone);
+  EXPECT_NE(trace.str().find("inner"), std::string::npos) << trace.str();
+  start();
+  EXPECT_FALSE(replicas->entity("inner"));
+  EXPECT_EQ(replica->counters().refused, 0u);
+  published->entityDel("inner");
+  expectInStep();
+}
+
+// Turns and bounds.
+
+TEST_F(Loss, EndsOfEntitiesGetTheirTurnOnABusyLog) {
+  start(narrow);
+  auto const copy = Mox::watch<Witness>(instanceCopy()->mstiConfig("Mst1"));
+  fill(*publisher, *port);
+  instance->mstiConfigDel("Mst1");
+  for (unsigned round = 1; round <= 50; ++round) {
+    port->mcheckVerInc(1);
+    port->rateLimitMaxCountIs(round);
+    cross();
+  }
+  EXPECT_FALSE(instanceCopy()->mstiConfig("Mst1"));
+  EXPECT_FALSE(copy->notifier());
+}
+
+TEST_F(Loss, EveryOwedKeyGetsItsTurnAmongBusyOnes) {
+  constexpr unsigned keys = 40;
+  start(narrow);
+  for (unsigned round = 0; round < 4 * keys; ++round) {
+    for (unsigned key = 0; key < keys; ++key) {
+      modes->portModeIs(Mox::format("Et%u", key), round % 2 ? Mode::forceForwarding : Mode::normal);
+    }
+    cross();
+  }
+  EXPECT_EQ(modesCopy()->portMode().members(), keys);
+}
+
+/// Port settings that count how often the engine reaches for their references.
+class CountedSettings : public Stp::StpiPortConfig {
+ public:
+  using StpiPortConfig::StpiPortConfig;
+
+  Mox::MoxType* fwkType() const override {
+    static std::vector<Mox::MoxAttr> rows(moxTable.attributes.begin(), moxTable.attributes.end());
+    static Mox::TypeTable const table = [] {
+      for (Mox::MoxAttr& row : rows) {
+        if (row.isCollection()) row.field = &references;
+      }
+      Mox::TypeTable copy = moxTable;
+      copy.attributes = rows;
+      return copy;
+    }();
+    return Mox::typeObject<Mox::MoxType, CountedSettings>(table);
+  }
+
+  static inline unsigned looks = 0;
+
+ private:
+  static void* references(void* entity) {
+    ++looks;
+    return moxTable.find("mstiPortConfig")->field(entity);
+  }
+};
+
+TEST_F(Loss, AnAnnouncedTargetWakesOnlyTheKeyThatWaitsForIt) {
+  constexpr unsigned short targets = 200;
+  auto const settings = make<CountedSettings>("settings");
+  published->entityIs(settings);
+  for (unsigned short i = 0; i < targets; ++i) {
+    settings->mstiPortConfigIs(
+        InstanceId(i), instance->mstiConfig("Mst1")->mstiPortConfigIs(Mox::format("Et%d", i)));
+  }
+  CountedSettings::looks = 0;
+  connect(narrow);
+  while (cross()) ASSERT_LT(CountedSettings::looks, 30u * targets);
+  EXPECT_EQ(replicaOf<Stp::StpiPortConfig>("settings")->mstiPortConfig().members(), targets);
+}
+
+TEST_F(Loss, ADebtThatIsMadeAgainAndAgainTakesNoMoreMemory) {
+  start(narrow);
+  auto const copy = portCopy();
+  auto const other = instanceCopy()->mstiConfig("Mst1");
+  while (replica->hasRoom()) other->enabledIs(!other->enabled());
+  auto const overrule = [&](unsigned rounds) {
+    for (unsigned i = 0; i < rounds; ++i) {
+      copy->rateLimitMaxCountIs(0);
+      port->rateLimitMaxCountIs(port->rateLimitMaxCount() + 1);
+      deliver(*publisher, *replica);
+    }
+  };
+  overrule(100);
+  auto const before = liveHeap();
+  overrule(10000);
+  EXPECT_LT(liveHeap() - before, 10000);
+  sync();
+  expectInStep();
+}
+
+// A peer that may not write.
+
+TEST_F(Loss, WhatIsRememberedOfRefusedKeysHasALimit) {
+  constexpr int keys = 100;
+  std::string const tail(64 * 1024, 'x');
+  auto const flood = [&] {
+    start(guarded);
+    for (int i = 0; i < keys; ++i) {
+      modesCopy()->portModeIs((std::to_string(i) + tail).c_str(), Mode::normal);
+      deliver(*replica, *publisher);
+    }
+  };
+  flood();
+  sync();
+  EXPECT_EQ(modesCopy()->portMode().members(), 0u);
+
+  flood();
+  auto const before = liveHeap();
+  publisher.reset();
+  EXPECT_LT(before - liveHeap(), keys / 2 * std::ssize(tail));
+}
+
+TEST_F(Loss, WhatAReplicaAnnouncesIsGuardedByItsFlags) {
+  auto const settings = instance->stpiPortConfigIs("Et1");
+  connect(Connection::Options(), guarded);
+  sync();
+  auto const own = make<Stp::MstiPortConfig>("own");
+  instanceCopy()->stpiPortConfig("Et1")->mstiPortConfigIs(InstanceId(1), own);
+  sync();
+  ASSERT_TRUE(settings->mstiPortConfig(InstanceId(1)));
+  settings->mstiPortConfig(InstanceId(1))->enabledIs(true);
+  sync();
+  EXPECT_FALSE(own->enabled());
+  expectInStep();
+}
+
+TEST_F(Loss, PumpTellsOfAClosedConnectionWhenThereIsNothingToRead) {
+  int sockets[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
+  connect();
+  EXPECT_TRUE(replica->pump(sockets[0]));
+  replica->receivedIs(Bytes(8, 0));
+  EXPECT_TRUE(replica->isClosed());
+  EXPECT_FALSE(replica->pump(sockets[0]));
+  for (int const socket : sockets) close(socket);
+}
+
+}  // namespace
