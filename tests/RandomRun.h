@@ -339,6 +339,9 @@ class RandomRun {
       below |= (below >> end.above & 1) << end.index;
       end.isInQuestion |= end.index && below >> end.index & 1;
     }
+    // Copies are found again by name, so a write that was still on its way to the top one might
+    // reach a later entity of that name.
+    if (top.index) settle(below & ~(1u << top.index));
     twin_.openWritesOf(below & ~1u);
   }
 
@@ -380,14 +383,14 @@ class RandomRun {
     }
   }
 
-  /// Moves everything until no end has more to say.
-  void settle() {
+  /// Moves everything between those ends and the ones above them, until none has more to say.
+  void settle(Twin::Ends which = ~0u) {
     bool const wasMeddling = std::exchange(isMeddling_, false);
     for (int round = 0, moved = true; moved && failure_.empty(); ++round) {
       if (round == 20000) fail("the talk never ends");
       moved = false;
       for (End& end : ends_) {
-        if (!end.link) continue;
+        if (!end.link || !(which >> end.index & 1)) continue;
         moved |= carry(end.link->down, everything, everything);
         moved |= carry(end.link->up, everything, everything);
         if (end.link->publisher.isClosed() || end.link->replica.isClosed()) {

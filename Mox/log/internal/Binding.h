@@ -101,6 +101,9 @@ class Binding final : public StreamAdapter {
   /// Null while nothing is owed.
   Debts* debts() const { return debts_.get(); }
   Debts& debtsIs();
+  CollectionDebt* debt(MoxAttr const& attribute) const {
+    return debts_ ? debts_->collection(attribute) : nullptr;
+  }
   /// Makes a key owed, or for null an attribute that is no collection.
   void owe(MoxAttr const& attribute, void const* key);
   /// Makes the whole present state owed.
@@ -108,8 +111,15 @@ class Binding final : public StreamAdapter {
   /// Owes a key for a record of `bytes` bytes that was not applied: its state or, with a `lostId`,
   /// the request to repeat the record.
   void oweAnswer(MoxAttr const& attribute, void const* key, std::size_t bytes, EntityId lostId = 0);
-  /// The attribute or key has been written after all, or the peer's state of it has won.
+  /// Nothing is owed for the attribute or key any more.
   void paid(MoxAttr const& attribute, void const* key);
+  /// The peer's write of the attribute or key is about to be applied.
+  void overwritten(MoxAttr const& attribute, void const* key) {
+    // The announcer's removal of a member stays owed. That member's announcement may still be on
+    // its way, and would then undo the write at the peer.
+    if (debts_ && !(attribute.kind == MoxAttr::Kind::owned && isAnnouncer())) paid(attribute, key);
+    if (flowIn_) confirm(attribute, key);
+  }
   /// Whether its state is going to be written.
   bool willWrite(MoxAttr const& attribute, void const* key) const;
   /// Drops the debts that are paid, and asks for a turn if the others need one.

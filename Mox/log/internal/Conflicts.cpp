@@ -40,8 +40,10 @@ void Conflicts::retract(Binding const& binding, MoxAttr const& attribute, void c
 
 bool Conflicts::owes(Binding const& binding, MoxAttr const& attribute, void const* key) {
   if (!binding.willWrite(attribute, key)) return false;
-  // The peer has said something about the key, so it is no news there that it has existed.
-  if (key) binding.debts()->collection(attribute)->keys[key]->isNewToPeer = false;
+  if (!key) return true;
+  // The peer has written the key, so this end no longer knows what it has there.
+  KeyDebt& debt = *binding.debt(attribute)->keys[key];
+  debt.isNewToPeer = debt.isToldGone = false;
   return true;
 }
 

@@ -123,9 +123,11 @@ void Lifetimes::oweReferences() {
 void Lifetimes::close() {
   waiters_.clear();
   missed_.clear();
-  std::vector<Ptr<Entity>> loose;  // copies that have left their collections, or never had one
+  std::vector<Ptr<Entity>> loose;  // copies that the next connection will not find
   table_.forEach([&](Binding& binding) {
-    if (!binding.isAnnouncer() && !binding.entity()->parent()) loose.emplace_back(binding.entity());
+    Entity& entity = *binding.entity();
+    if (binding.isAnnouncer() || table_.placeOf(entity) || table_.isPublished(entity)) return;
+    loose.emplace_back(&entity);
   });
   for (Ptr<Binding> const& binding : table_.close()) binding->release();
   for (Ptr<Entity> const& copy : loose) letGo(*copy);
@@ -133,9 +135,9 @@ void Lifetimes::close() {
 
 void Lifetimes::letGo(Entity& copy) {
   auto const follows = [](Binding const& one) { return one.isOnLog() && !one.isAnnouncer(); };
-  if (Binding::find(copy, follows)) return;
+  if (table_.named(copy) || Binding::find(copy, follows)) return;
   Ptr<Entity> const held(&copy);
-  forMembers(copy, letGo);
+  forMembers(copy, [this](Entity& member) { letGo(member); });
   copy.isNondestructingIs(false);
 }
 

@@ -41,9 +41,9 @@ class Lifetimes {
   }
   void close();
 
-  /// Clears the non-destructing marks in a copy that no log follows any more. They came from the
-  /// peer, and nobody would clear them.
-  static void letGo(Entity& copy);
+  /// Clears the non-destructing marks in a copy that has left this log and that no other follows.
+  /// They came from the peer, and nobody would clear them.
+  void letGo(Entity& copy);
 
  private:
   /// Takes the id away without a word. Nothing ends while the caller holds the entity.

@@ -25,8 +25,7 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
     if (!isHere) giveWay(owner, attribute, key);
     if (!owner.isOnLog()) return;
   }
-  owner.paid(attribute, key);
-  owner.confirm(attribute, key);
+  owner.overwritten(attribute, key);
 
   Entity* const present = members.entityAt(key);
   if (known && known->isOnLog()) {
@@ -173,7 +172,7 @@ void Members::remove(Binding& owner, MoxAttr const& attribute, void const* key, 
     Conflicts::Applying const applying(conflicts_, owner, attribute, key);
     owner.collection(attribute).remove(*owner.entity(), attribute.id, key);
   }
-  if (isStale) Lifetimes::letGo(*member);
+  if (isStale) lifetimes_.letGo(*member);
 }
 
 void Members::keepTarget(Binding const& holder, MoxAttr const& attribute, void const* key) {

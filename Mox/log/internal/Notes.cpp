@@ -7,7 +7,7 @@ namespace {
 /// Whether the peer may still have a member under a key from which it has been removed.
 bool owesRemoval(Binding const& owner, MoxAttr const& attribute, void const* key) {
   if (owner.willWrite(attribute, key)) return true;
-  CollectionDebt const* const debt = owner.debts() ? owner.debts()->collection(attribute) : nullptr;
+  CollectionDebt const* const debt = owner.debt(attribute);
   return debt && debt->walk != CollectionDebt::Walk::none;  // the closing marker would tell
 }
 

@@ -150,7 +150,8 @@ void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool
   owed.isUnlistedIs(owed.isExpected && (inWalk || owed.isUnlisted()));
   if (owed.isExpected) return;
   // The peer cannot have what the key holds now, and must not go on showing what it held before.
-  bool const isSwept = inWalk && !attribute.isSingle;
+  // The closing marker sees to that, unless the key was owed: the peer may have written it, then.
+  bool const isSwept = inWalk && !attribute.isSingle && !earlier;
   if (!std::exchange(owed.isToldGone, true) && !isSwept) {
     fits([&] { writer_.writeRemoval(binding, attribute, key); });
   }

@@ -43,8 +43,7 @@ void Receiver::guarded(Binding& binding, MoxAttr const& attribute, void const* k
 
 bool Receiver::wins(Binding& binding, MoxAttr const& attribute, void const* key) {
   if (conflicts_.prevails(binding, attribute, key)) return false;
-  if (binding.debts()) binding.paid(attribute, key);
-  if (key) binding.confirm(attribute, key);
+  binding.overwritten(attribute, key);
   return true;
 }
 

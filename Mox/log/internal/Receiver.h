@@ -29,7 +29,7 @@ class Receiver {
   void guarded(Binding& binding, MoxAttr const& attribute, void const* key, std::size_t bytes,
                Write&& write);
   void needWritable(Binding const& binding) const;
-  /// Whether a write of the peer is to be applied. It takes the place of what this end owes.
+  /// Whether a write of the peer is to be applied.
   bool wins(Binding& binding, MoxAttr const& attribute, void const* key);
 
   void set(Binding& binding, MoxAttr const& attribute, void const* value);

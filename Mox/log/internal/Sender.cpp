@@ -91,8 +91,7 @@ void Sender::writeNow(Binding& binding, MoxAttr const& attribute, void const* ke
     return;
   }
   // Between the markers of a walk the peer waits for the whole state of what is announced.
-  CollectionDebt const* const debt =
-      binding.debts() ? binding.debts()->collection(attribute) : nullptr;
+  CollectionDebt const* const debt = binding.debt(attribute);
   bool const whole = debt && debt->walk != CollectionDebt::Walk::none;
   try {
     if (!writer_.writeKey(binding, attribute, key, whole)) return binding.paid(attribute, key);
@@ -161,6 +160,7 @@ void Sender::writeOrphan(Binding& binding) {
 void Sender::parentChanged(Binding& binding) {
   if (binding.isDirectory()) return;
   if (binding.entity()->parent()) return binding.holdsForCallerIs(false);
+  binding.isRefused = false;       // as a member; it may be welcome by itself
   binding.isUnconfirmedIs(false);  // no owner is going to confirm it
   binding.review();                // or to announce it
 }

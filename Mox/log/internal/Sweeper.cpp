@@ -16,10 +16,11 @@ void Sweeper::open(Binding& binding, MoxAttr const& attribute) {
   if (members.members() == 0) return;
   auto const transaction = make<Transaction>(members.keyOps());
   binding.flowInIs().transactions[attribute.id] = transaction;
+  CollectionDebt const* const debt = binding.debt(attribute);
   for (MapIterator at(members); at; at.advance()) {
     void const* const key = members.keyOf(*at.member());
     // The announcer may read this end's write of the key when its walk has passed it.
-    if (conflicts_.prevails(binding, attribute, key)) continue;
+    if ((debt && debt->keys[key]) || conflicts_.isUnread(binding, attribute, key)) continue;
     transaction->doubted.add(key);
     if (Binding* const member = named(binding, attribute, *at.member())) {
       member->isUnconfirmedIs(true);
@@ -35,7 +36,6 @@ void Sweeper::close(Binding& binding, MoxAttr const& attribute, bool sweeps) {
   for (MapIterator at(transaction->doubted); at && sweeps; at.advance()) {
     void const* const key = transaction->doubted.keyOf(*at.member());
     try {
-      binding.paid(attribute, key);
       members_.remove(binding, attribute, key);
     } catch (...) {
       failure = std::current_exception();  // of an override; the others still go
