@@ -179,6 +179,7 @@ void Checker::checkEntity(syntax::Type const& written, Type& type) {
   Options options = written.options;
   type.virtualSetters = options.take("virtual setters");
   type.root = options.take("root");
+  type.maker = options.take("maker");
   options.finish("an entity");
   checkAttributes(index_, written.attributes, type);
 

@@ -29,6 +29,12 @@ std::string each(std::vector<Argument> const& arguments, char const* text) {
   return result;
 }
 
+// The handler without a key. Every reactor has that of `version` already.
+std::string plainHandler(Attribute const& attribute) {
+  if (attribute.name == "version") return "  void onVersion() override {}\n";
+  return "  virtual void on" + capital(attribute.name) + "() {}\n";
+}
+
 // Writes one entity with its reactors, attribute by attribute.
 class EntityWriter {
  public:
@@ -51,6 +57,7 @@ class EntityWriter {
   std::string initialisers_;  // of the constructor's arguments
   std::string handlers_;
   std::string cases_;
+  std::string definitions_;
 };
 
 constexpr char const* getter = "@doc@  @result@ @name@() const { return @name@_; }\n";
@@ -78,7 +85,7 @@ void EntityWriter::write(Attribute const& attribute) {
 void EntityWriter::writeSetting(Attribute const& attribute, Fields const& names) {
   parts_.operations += fill(getter, names);
   parts_.fields += fill("  @type@ @name@_{@initial@};\n", names);
-  handlers_ += fill("  virtual void on@Name@() {}\n", names);
+  handlers_ += plainHandler(attribute);
   cases_ += fill("    case @id@: return on@Name@();\n", names);
 
   std::string const check =
@@ -117,21 +124,25 @@ void EntityWriter::writeCollection(Attribute const& attribute, Fields names) {
                 {"Key", attribute.key.parameter()},
                 {"parameters", each(attribute.memberArguments, ", @parameter@ @name@")},
                 {"arguments", each(attribute.memberArguments, ", @name@")}});
-  char const* const makers = owned ? R"(  /// Makes a member and tells nobody.
+  char const* const creator = owned ? R"(  /// Makes a member and tells nobody.
   @held@ new@Name@(@Key@ name@parameters@) {
     return @name@_.create(*this, @id@, name@arguments@);
   }
-  /// Finds the member or makes it.
-  @held@ @set@(@Key@ name@parameters@) {
-    return @name@_.is(*this, @id@, name@arguments@);
-  }
 )"
-                                   : R"(  using Mox@Name@ = @Name@Collection::Entry;
+                                    : R"(  using Mox@Name@ = @Name@Collection::Entry;
+  /// The entry with that key, or null.
+  Mox::Ptr<Mox@Name@> mox@Name@(@Key@ key) const { return @name@_[key]; }
   /// Makes an entry and tells nobody.
   Mox::Ptr<Mox@Name@> new@Name@(@Key@ key, @value@ value) {
     return @name@_.create(key, value);
   }
-  void @set@(@Key@ key, @value@ value) {
+)";
+  char const* const setter = owned ? R"(  /// Finds the member or makes it.
+  @virtual@@held@ @set@(@Key@ name@parameters@) {
+    return @name@_.is(*this, @id@, name@arguments@);
+  }
+)"
+                                   : R"(  @virtual@void @set@(@Key@ key, @value@ value) {
     @name@_.is(*this, @id@, key, value);
   }
 )";
@@ -139,25 +150,40 @@ void EntityWriter::writeCollection(Attribute const& attribute, Fields names) {
   parts_.operations += fill(std::string(R"(  using @Name@Collection = Mox::@collection@;
 @doc@  @Name@Collection const& @name@() const { return @name@_; }
   @held@ @name@(@Key@ key) const { return @name@_.value(key); }
-)") + makers + R"(  @held@ @name@Del(@Key@ key) {
+)") + creator + R"(  @virtual@@held@ @name@Del(@Key@ key) {
     return @name@_.del(*this, @id@, key);
   }
-  @held@ @name@Del(@Name@Collection::Iterator const& at) {
+  @virtual@@held@ @name@Del(@Name@Collection::Iterator const& at) {
     return @name@_.del(*this, @id@, at);
   }
   void @name@DelAll() { @name@_.delAll(*this, @id@); }
-  void @name@Notify(@Key@ key) {
-    @name@_.notify(*this, @id@, &key);
+  @virtual@void @name@Notify(@Key@ key) {
+    @name@_.tell(*this, @id@, &key);
   }
-)",
+)" + setter,
                             names);
-  parts_.fields += fill("  @Name@Collection @name@_;\n", names);
-  parts_.addRow(R"(@row@Row<&@class@::@name@_>("@name@", @id@))", names);
+  if (type_.virtualSetters) {
+    parts_.fields += fill(R"(  static Mox::OwnerOperations const mox@Name@Operations;
+  Mox::Overridable<@Name@Collection, mox@Name@Operations> @name@_;
+)",
+                          names);
+    definitions_ += fill(R"(constinit Mox::OwnerOperations const @class@::mox@Name@Operations =
+    Mox::ownerOperations<@class@, @Name@Collection, @Key@, @held@,
+                         &@class@::@set@, &@class@::@name@Del,
+                         &@class@::@name@Del, &@class@::@name@Notify>();
+
+)",
+                         names);
+    parts_.addRow(R"(virtualRow(Mox::@row@Row<&@class@::@name@_>("@name@", @id@)))", names);
+  } else {
+    parts_.fields += fill("  @Name@Collection @name@_;\n", names);
+    parts_.addRow(R"(@row@Row<&@class@::@name@_>("@name@", @id@))", names);
+  }
   handlers_ += fill(R"(  virtual void on@Name@(@Key@) {}
   virtual void on@Name@moxImmediate() {}
-  virtual void on@Name@() {}
 )",
                     names);
+  handlers_ += plainHandler(attribute);
   cases_ += fill("    case @id@: return on@Name@(*static_cast<@key@ const*>(key));\n", names);
 }
 
@@ -172,8 +198,16 @@ std::string EntityWriter::numbers() const {
   return result + "  };\n";
 }
 
+constexpr char const* maker = R"(  /// Makes one that belongs to no collection.
+  static Mox::Ptr<@class@> @class@Is(Mox::Name name@parameters@) {
+    return Mox::make<@class@>(std::move(name)@arguments@);
+  }
+)";
+
 void EntityWriter::emit(Code& code) const {
   Fields const names = {{"numbers", numbers()},
+                        {"maker", type_.maker ? maker : ""},
+                        {"arguments", each(type_.arguments, ", @name@")},
                         {"class", type_.name},
                         {"base", type_.base.cpp},
                         {"parameters", each(type_.arguments, ", @parameter@ @name@")},
@@ -195,7 +229,7 @@ void EntityWriter::emit(Code& code) const {
   explicit @class@(Mox::Name name@parameters@)
       : @base@(std::move(name)@baseArguments@)@initialisers@ {}
   ~@class@() override;
-@operations@@private@};
+@maker@@operations@@private@};
 )",
                   names),
              type_.base.cpp,
@@ -218,6 +252,7 @@ class @api@ @class@::Notifiee : public @class@::NotifieeConst {
 };
 )",
                       names);
+  code.source += definitions_;
   code.source += fill(R"(@class@::~@class@() = default;
 
 void @class@::NotifieeConst::changed(Mox::AttributeId id, void const* key) {

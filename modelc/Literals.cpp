@@ -54,9 +54,23 @@ Literal record(Place const& place, std::string const& word, Use const& type) {
   return result;
 }
 
+// "01:80:c2:00:00:00".
+Literal address(Place const& place, std::string const& word, Use const& type) {
+  bool fits = word.size() == 17;
+  for (std::size_t i = 0; fits && i < word.size(); ++i) {
+    fits = i % 3 == 2 ? word[i] == ':' : std::isxdigit(static_cast<unsigned char>(word[i])) != 0;
+  }
+  if (!fits) expected(place, "an address of six bytes", word);
+  std::string bytes;
+  for (std::size_t i = 0; i < word.size(); i += 3) bytes += (i ? ", 0x" : "0x") + word.substr(i, 2);
+  return {type.cpp + "::Bytes{" + bytes + "}", std::nullopt};
+}
+
 }  // namespace
 
 Literal literal(Place const& place, std::string const& word, Use const& type) {
+  if (type->fullName() == "Movra::EthAddr") return address(place, word, type);
+  if (word.find(':') != word.find("::")) expected(place, "a value of " + type->name, word);
   switch (type->kind) {
     case Kind::boolean:
       if (word != "true" && word != "false") expected(place, "true or false", word);

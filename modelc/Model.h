@@ -129,6 +129,7 @@ struct Type {
   // Of entities:
   bool virtualSetters = false;
   bool root = false;
+  bool maker = false;
   std::vector<Argument> arguments;  // those of the bases first
 
   bool byHand() const { return header.empty(); }

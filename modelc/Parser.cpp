@@ -187,7 +187,10 @@ syntax::Attribute parseAttribute(Line& line) {
     result.key = line.word("the type of the keys");
     line.need("]");
   }
-  if (line.take("=")) result.initial = line.word("the value");
+  if (line.take("=")) {
+    result.initial = line.word("the value");
+    while (line.take(":")) result.initial += ":" + line.word("a byte of the address");
+  }
   result.options = line.options();
   return result;
 }

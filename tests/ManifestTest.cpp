@@ -19,11 +19,15 @@ char const* const typesByFile[] = {
     "Version PortState BridgePriority BridgeSystemId BridgeId PortPriority PortNumber PortId "
     "PathCost InstanceId PacketsPerSecond PriorityVector TimerVal TimesVector MstpConfigDigest",
     // Stp/StpConfig.model
-    "PortConfigBase PortConfigBase::AdminPointToPointMacType "
+    "MstiPortConfigBase MstiPortConfig MstiConfigBase MstiConfig StpPortMode StpiPortConfigBase "
+    "StpiPortConfig PortConfigBase PortConfigBase::AdminPointToPointMacType "
     "PortConfigBase::BpduguardEnabledState PortConfigBase::BpdufilterEnabledState "
-    "PortConfigBase::IntfGuardState PortConfigBase::RateLimitState PortConfig PortModeConfig "
-    "PortModeConfig::PortMode StpPortMode MstConfigSpec MstiPortConfigBase MstiPortConfig "
-    "MstiConfigBase MstiConfig StpiPortConfigBase StpiPortConfig StpiConfig",
+    "PortConfigBase::IntfGuardState PortConfigBase::RateLimitState PortConfig StpiConfig "
+    "BackupIntfConfig MstConfigSpec ConfigBase Config PortModeConfig PortModeConfig::PortMode "
+    "Input::PortConfig Input::MstiPortConfig Input::MstiConfig Input::StpiPortConfig "
+    "Input::StpiConfig Input::Config Input::ConfigReq Input::ExternalConfig",
+    // Stp/StpStatus.model
+    "BackupIntfStatus BackupIntfStatus::BackupIntfState",
     // Stp/StpBpdu.model
     "CompressedBridgePriority CompressedPortPriority StpBridgeIdPriority StpPortIdAndPriority "
     "StpBpduProtocolId StpBpduVersion StpBpduType CommonBpdu StpBpduFlags StpConfigBpdu "

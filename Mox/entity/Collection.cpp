@@ -21,33 +21,57 @@ void Collection::notifyNew(Entity& owner, AttributeId id, MapMember& member) con
   notify(owner, id, keyOf(member));
 }
 
-Ptr<MapMember> Collection::remove(Entity& owner, AttributeId id, void const* key) {
+void Collection::takeOut(MapMember& member) {
+  HashMapGeneric::remove(member);
+  left(member);
+}
+
+Ptr<MapMember> Collection::erase(Entity& owner, AttributeId id, void const* key) {
   Ptr<MapMember> const member(find(key));
   if (!member) return nullptr;
   Ptr<Entity> const held(&owner);
-  HashMapGeneric::remove(*member);
-  left(*member);
+  takeOut(*member);
   notify(owner, id, keyOf(*member));
   return member;
 }
 
-void Collection::delAll(Entity& owner, AttributeId id) {
+Ptr<MapMember> Collection::remove(Entity& owner, AttributeId id, void const* key) {
+  OwnerOperations const* const operations = ownerOperations();
+  if (!operations) return erase(owner, id, key);
+  Ptr<Entity> const held(&owner);
+  Ptr<MapMember> const member(find(key));
+  operations->del(owner, key);
+  return member && find(keyOf(*member)) != member.get() ? member : nullptr;
+}
+
+template <class Remove>
+void Collection::removeEach(Entity& owner, Remove const& remove) {
   Ptr<Entity> const held(&owner);
   // The keys are taken first: reactors may put members in again, which stay.
   std::vector<Ptr<MapMember>> all;
   all.reserve(members());
   for (MapIterator at(*this); at; at.advance()) all.emplace_back(at.member());
   for (Ptr<MapMember>& member : all) {
-    if (find(keyOf(*member)) == member.get()) remove(owner, id, keyOf(*member));
+    if (find(keyOf(*member)) == member.get()) remove(*member);
     member = nullptr;  // each ends before the next one leaves
   }
 }
 
+void Collection::delAll(Entity& owner, AttributeId id) {
+  OwnerOperations const* const operations = ownerOperations();
+  if (!operations) return end(owner, id);  // with nothing to override, the two are the same
+  removeEach(owner, [&](MapMember& member) { operations->delAt(owner, *this, keyOf(member)); });
+}
+
+void Collection::end(Entity& owner, AttributeId id) {
+  removeEach(owner, [&](MapMember& member) {
+    takeOut(member);
+    tell(owner, id, keyOf(member));
+  });
+}
+
 void Collection::clear() {
-  for (MapIterator at(*this); at; at.advance()) {
-    HashMapGeneric::remove(*at.member());
-    left(*at.member());
-  }
+  for (MapIterator at(*this); at; at.advance()) takeOut(*at.member());
 }
 
 Ptr<Entity> AnyOwnedCollection::create(Entity& owner, AttributeId id, TypeTable const& type,
@@ -65,6 +89,13 @@ void AnyOwnedCollection::adopt(Entity& owner, AttributeId id, Entity& member) {
 
 Ptr<Entity> EntityCollection::is(Entity& owner, AttributeId id, Name const& name,
                                  std::span<void const* const> arguments) {
+  OwnerOperations const* const operations = ownerOperations();
+  return operations ? operations->is(owner, &name, arguments.data())
+                    : findOrCreate(owner, id, name, arguments);
+}
+
+Ptr<Entity> EntityCollection::findOrCreate(Entity& owner, AttributeId id, Name const& name,
+                                           std::span<void const* const> arguments) {
   if (Entity* const member = entity(name)) {
     auto argument = arguments.begin();
     memberTable().forEach([&](MoxAttr const& attribute) {

@@ -10,8 +10,24 @@ class MOX_API NameInUseException : public Exception {
 };
 [[noreturn]] MOX_API void throwNameInUseException(String8 const& text);
 
+class Collection;
+
+/// The ways into an owner's virtual operations on one collection.
+struct OwnerOperations {
+  /// `others` are the arguments behind the key. Returns the member of an owned collection.
+  Ptr<Entity> (*is)(Entity& owner, void const* key, void const* const* others);
+  void (*del)(Entity& owner, void const* key);
+  /// The deleter at an iterator, which stands on the member with that key.
+  void (*delAt)(Entity& owner, Collection const& members, void const* key);
+  void (*notify)(Entity& owner, void const* key);
+};
+
 /// An attribute with members, found by key. Each change is told to the owner's reactors once it is
 /// made, with the key. The operations take the owner and the number of the attribute.
+///
+/// Those that take keys and values without their types are the engine's: they go through the
+/// owner's virtual operations if it has any, so that nobody passes an override by. The typed ones
+/// are the bodies of the owner's operations.
 class MOX_API Collection : public HashMapGeneric {
  public:
   /// The collection of an entity that a collection's row stands for.
@@ -25,7 +41,14 @@ class MOX_API Collection : public HashMapGeneric {
   void delAll(Entity& owner, AttributeId id);
   /// Removes the members and tells nobody.
   void clear();
-  void notify(Entity& owner, AttributeId id, void const* key) const { owner.moxChanged(id, key); }
+  /// Removes the members of an owner that ends: the reactors hear each, no override is called.
+  void end(Entity& owner, AttributeId id);
+  void notify(Entity& owner, AttributeId id, void const* key) const {
+    OwnerOperations const* const operations = ownerOperations();
+    operations ? operations->notify(owner, key) : tell(owner, id, key);
+  }
+  /// The body of the owner's notifier.
+  void tell(Entity& owner, AttributeId id, void const* key) const { owner.moxChanged(id, key); }
   /// Tells of a member that has just been put in.
   void notifyNew(Entity& owner, AttributeId id, MapMember& member) const;
 
@@ -34,6 +57,21 @@ class MOX_API Collection : public HashMapGeneric {
   void add(MapMember& member);
   /// A member has left the map, before the reactors hear of it.
   virtual void left(MapMember&) {}
+  /// The body of the owner's deleters.
+  Ptr<MapMember> erase(Entity& owner, AttributeId id, void const* key);
+  /// Null unless the owner's operations can be overridden.
+  virtual OwnerOperations const* ownerOperations() const { return nullptr; }
+
+ private:
+  void takeOut(MapMember& member);
+  template <class Remove>
+  void removeEach(Entity& owner, Remove const& remove);
+};
+
+/// A collection whose owner has virtual operations on it.
+template <class Plain, OwnerOperations const& operations>
+class Overridable final : public Plain {
+  OwnerOperations const* ownerOperations() const override { return &operations; }
 };
 
 /// An entry of a collection of values or of references.
@@ -139,7 +177,7 @@ class ValueCollection : public HashMap<MapEntry<Key, Value>, Key, Value> {
   }
   /// Returns the value that was removed, or the type's default value.
   Value del(Entity& owner, AttributeId id, Key const& key) {
-    Ptr<MapMember> const removed = this->remove(owner, id, &key);
+    Ptr<MapMember> const removed = this->erase(owner, id, &key);
     return removed ? static_cast<Entry&>(*removed).value_ : Value();
   }
   Value del(Entity& owner, AttributeId id, Iterator const& at) {
@@ -158,7 +196,11 @@ class ValueCollection : public HashMap<MapEntry<Key, Value>, Key, Value> {
     return &static_cast<Entry const&>(member).value_;
   }
   void set(Entity& owner, AttributeId id, void const* key, void const* value) override {
-    is(owner, id, *static_cast<Key const*>(key), *static_cast<Value const*>(value));
+    if (OwnerOperations const* const operations = this->ownerOperations()) {
+      operations->is(owner, key, &value);
+    } else {
+      is(owner, id, *static_cast<Key const*>(key), *static_cast<Value const*>(value));
+    }
   }
 };
 
@@ -198,7 +240,7 @@ class ReferenceCollection : public HashMap<MapEntry<Key, Ptr<T>>, Key, T> {
     this->notify(owner, id, &entry->key_);
   }
   Ptr<T> del(Entity& owner, AttributeId id, Key const& key) {
-    Ptr<MapMember> const removed = this->remove(owner, id, &key);
+    Ptr<MapMember> const removed = this->erase(owner, id, &key);
     return removed ? static_cast<Entry&>(*removed).value_ : nullptr;
   }
   Ptr<T> del(Entity& owner, AttributeId id, Iterator const& at) {
@@ -217,7 +259,13 @@ class ReferenceCollection : public HashMap<MapEntry<Key, Ptr<T>>, Key, T> {
     return static_cast<Entry const&>(member).value_.get();
   }
   void set(Entity& owner, AttributeId id, void const* key, Ptr<Entity> const& target) override {
-    is(owner, id, *static_cast<Key const*>(key), static_cast<T*>(target.get()));
+    Ptr<T> const typed(static_cast<T*>(target.get()));
+    if (OwnerOperations const* const operations = this->ownerOperations()) {
+      void const* const others[] = {&typed};
+      operations->is(owner, key, others);
+    } else {
+      is(owner, id, *static_cast<Key const*>(key), typed);
+    }
   }
 };
 
@@ -232,7 +280,7 @@ class MOX_API EntityCollection : public Collection {
                              std::span<void const* const> arguments) = 0;
 
   /// Finds the member or makes it. One with other constructor arguments raises the name-in-use
-  /// error.
+  /// error. Null if the owner's override gives none.
   Ptr<Entity> is(Entity& owner, AttributeId id, Name const& name,
                  std::span<void const* const> arguments);
   /// Puts in an entity of the members' type that exists already, and tells nobody.
@@ -248,6 +296,11 @@ class MOX_API EntityCollection : public Collection {
   bool holds(Entity const& entity) const {
     return entity.fwkType()->table().isA(memberTable()) && entityAt(keyFor(entity)) == &entity;
   }
+
+ protected:
+  /// The body of the owner's find-or-create.
+  Ptr<Entity> findOrCreate(Entity& owner, AttributeId id, Name const& name,
+                           std::span<void const* const> arguments);
 };
 
 /// Members of one type, which the owner alone holds.
@@ -280,10 +333,10 @@ class OwnedCollection : public HashMap<T, Name, T> {
   template <class... Args>
   Ptr<T> is(Entity& owner, AttributeId id, Name const& name, Args const&... args) {
     if (T* const member = (*this)[name]; member && sizeof...(args) == 0) return member;
-    return cast(EntityCollection::is(owner, id, name, Arguments<Args...>(args...)));
+    return cast(this->findOrCreate(owner, id, name, Arguments<Args...>(args...)));
   }
   Ptr<T> del(Entity& owner, AttributeId id, Name const& name) {
-    return static_cast<T*>(this->remove(owner, id, &name).get());
+    return static_cast<T*>(this->erase(owner, id, &name).get());
   }
   Ptr<T> del(Entity& owner, AttributeId id, Iterator const& at) {
     return at ? del(owner, id, at->moxName()) : nullptr;

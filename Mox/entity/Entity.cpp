@@ -85,13 +85,16 @@ void Entity::zeroReferencesIs(bool) { moxChanged(zeroReferences); }
 void Entity::moxMembersDel() {
   endAdapters();  // first: that the members go with their owner is no change to be sent
   auto const eachCollection = [this](auto&& visit) {
-    fwkType()->table().forEach([&](MoxAttr const& attribute) {
-      if (!attribute.isCollection() || references() > 1 || isNondestructing()) return;
-      visit(Collection::of(*this, attribute), attribute);
-    });
+    // The most derived type's first, as destructors go.
+    for (TypeTable const* level = &fwkType()->table(); level; level = level->base) {
+      for (MoxAttr const& attribute : level->attributes) {
+        if (!attribute.isCollection() || references() > 1 || isNondestructing()) continue;
+        visit(Collection::of(*this, attribute), attribute);
+      }
+    }
   };
   eachCollection([this](Collection& members, MoxAttr const& attribute) {
-    if (attribute.kind == MoxAttr::Kind::owned) members.delAll(*this, attribute.id);
+    if (attribute.kind == MoxAttr::Kind::owned) members.end(*this, attribute.id);
   });
   // What reactors have put back goes as well, into whichever collection.
   eachCollection([](Collection& members, MoxAttr const&) { members.clear(); });

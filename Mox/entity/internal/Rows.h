@@ -71,4 +71,47 @@ constexpr MoxAttr ownedRow(char const* name, AttributeId id) {
   return collectionRow<Field>(name, id, MoxAttr::Kind::owned);
 }
 
+/// The row of a collection whose operations derived types may override.
+constexpr MoxAttr virtualRow(MoxAttr row) {
+  row.isVirtual = true;
+  return row;
+}
+
+template <class Owner, class Result, class Key, class... Others>
+Ptr<Entity> callIs(Result (Owner::*is)(Key, Others...), Entity& owner, void const* key,
+                   void const* const* others) {
+  auto const call = [&]<std::size_t... i>(std::index_sequence<i...>) {
+    return (static_cast<Owner&>(owner).*is)(
+        *static_cast<std::decay_t<Key> const*>(key),
+        *static_cast<std::decay_t<Others> const*>(others[i])...);
+  };
+  if constexpr (std::is_void_v<Result>) {
+    call(std::index_sequence_for<Others...>());
+    return nullptr;
+  } else {
+    return call(std::index_sequence_for<Others...>());
+  }
+}
+
+/// `Key` is the key as the operations take it, and `Held` what the deleters return.
+template <class Owner, class Members, class Key, class Held, auto Is, Held (Owner::*Del)(Key),
+          Held (Owner::*DelAt)(typename Members::Iterator const&), void (Owner::*Notify)(Key)>
+constexpr OwnerOperations ownerOperations() {
+  using KeyPtr = std::decay_t<Key> const*;
+  return {
+      .is = [](Entity& owner, void const* key,
+               void const* const* others) { return callIs(Is, owner, key, others); },
+      .del = [](Entity& owner,
+                void const* key) { (static_cast<Owner&>(owner).*Del)(*static_cast<KeyPtr>(key)); },
+      .delAt =
+          [](Entity& owner, Collection const& members, void const* key) {
+            (static_cast<Owner&>(owner).*DelAt)(typename Members::Iterator(
+                static_cast<Members const&>(members), *static_cast<KeyPtr>(key)));
+          },
+      .notify =
+          [](Entity& owner, void const* key) {
+            (static_cast<Owner&>(owner).*Notify)(*static_cast<KeyPtr>(key));
+          }};
+}
+
 }  // namespace Mox
