@@ -4,6 +4,13 @@
 
 namespace Bridging {
 
+constinit Mox::MoxAttr const VlanId::moxRows[] = {
+    Mox::memberRow<&VlanId::value_, &VlanId::valueIs>("value", 2, true),
+};
+constinit Mox::TypeTable const VlanId::moxTable = {
+    "Bridging::VlanId", Mox::TypeTable::Kind::value, sizeof(VlanId), nullptr, moxRows, &_fwkType};
+Mox::MoxType* VlanId::_fwkType() { return Mox::typeObject<Mox::ValueType<VlanId>>(moxTable); }
+
 constinit Mox::MoxAttr const VlanIdOrNone::moxRows[] = {
     Mox::memberRow<&VlanIdOrNone::value_, &VlanIdOrNone::valueIs>("value", 2, true),
 };

@@ -28,6 +28,7 @@ class AttributeChecker {
   void readOfLayout();
   void readOfEntity();
   void readCollection();
+  void readMemberKey();
   void checkShape() const;
   void checkKey() const;
 
@@ -138,6 +139,10 @@ void AttributeChecker::readOfEntity() {
   } else if (options_.take("argument")) {
     attribute_.kind = Kind::argument;
     options_.finish("a constructor argument");
+  } else if (options_.take("computed")) {
+    attribute_.kind = Kind::computed;
+    attribute_.readOnly = true;
+    options_.finish("a computed attribute of an entity");
   } else {
     attribute_.local = options_.take("local");
     attribute_.counter = options_.take("counter");
@@ -151,7 +156,7 @@ void AttributeChecker::readOfEntity() {
 
 void AttributeChecker::readCollection() {
   if (attribute_.kind == Kind::owned) {
-    if (attribute_.key.cpp != "Mox::Name") expectedForm("[Name], owned");
+    readMemberKey();
     for (Argument const& argument : attribute_.type->arguments) {
       attribute_.memberArguments.push_back(
           {argument.name, index_.use(*argument.type.type, owner_)});
@@ -159,6 +164,21 @@ void AttributeChecker::readCollection() {
   }
   if (!attribute_.key) expectedForm("[KEY], references");
   checkKey();
+}
+
+void AttributeChecker::readMemberKey() {
+  attribute_.keyArgument = options_.takeWord("keyed by").value_or("");
+  if (attribute_.keyArgument.empty()) {
+    if (attribute_.key.cpp != "Mox::Name") expectedForm("[Name], owned");
+    return;
+  }
+  Attribute const* const argument = attribute_.type->find(attribute_.keyArgument);
+  if (!argument || argument->kind != Kind::argument) {
+    expected(place(), "a constructor argument of " + written_.type, attribute_.keyArgument);
+  }
+  if (argument->type.type != attribute_.key.type) {
+    expected(place(), argument->type->name + " as the key", written_.key);
+  }
 }
 
 // A collection hashes and orders its keys.

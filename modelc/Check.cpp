@@ -49,6 +49,8 @@ class Checker {
   /// name means the same wherever its type stands.
   void declare(syntax::File const& file);
   File define(syntax::File const& written);
+  /// The types so far belong to other libraries, whose code has been written.
+  void close() { declared_.clear(); }
 
  private:
   Type& declare(syntax::Type const& written, syntax::File const& file, Type const* outer);
@@ -57,6 +59,7 @@ class Checker {
   void checkValue(syntax::Type const& written, Type& type);
   void checkLayout(syntax::Type const& written, Type& type);
   void checkEntity(syntax::Type const& written, Type& type);
+  void keyMembers(Place const& place, Attribute const& collection);
 
   TypeIndex index_;
   std::map<syntax::Type const*, Type*> declared_;
@@ -180,8 +183,12 @@ void Checker::checkEntity(syntax::Type const& written, Type& type) {
   type.virtualSetters = options.take("virtual setters");
   type.root = options.take("root");
   type.maker = options.take("maker");
+  if (options.take("member")) type.key = "name";
   options.finish("an entity");
   checkAttributes(index_, written.attributes, type);
+  for (std::size_t i = 0; i < type.attributes.size(); ++i) {
+    keyMembers(written.attributes[i].place, type.attributes[i]);
+  }
 
   for (Argument const& inherited : type.base->arguments) {
     type.arguments.push_back({inherited.name, index_.use(*inherited.type.type, type)});
@@ -196,6 +203,19 @@ void Checker::checkEntity(syntax::Type const& written, Type& type) {
   }
 }
 
+// Gives the members' type its `fwkKey`, if that type is of this library.
+void Checker::keyMembers(Place const& place, Attribute const& collection) {
+  if (collection.kind != Attribute::Kind::owned) return;
+  std::string const key = collection.keyArgument.empty() ? "name" : collection.keyArgument;
+  for (auto const& [written, type] : declared_) {
+    if (type != collection.type.type) continue;
+    if (!type->key.empty() && type->key != key) {
+      expected(place, "the key that " + type->name + " has elsewhere, '" + type->key + "',", key);
+    }
+    type->key = key;
+  }
+}
+
 }  // namespace
 
 Library check(std::vector<syntax::File> const& used, std::vector<syntax::File> const& own) {
@@ -203,6 +223,7 @@ Library check(std::vector<syntax::File> const& used, std::vector<syntax::File> c
   Checker checker(library.types);
   for (syntax::File const& file : used) checker.declare(file);
   for (syntax::File const& file : used) checker.define(file);
+  checker.close();
   for (syntax::File const& file : own) checker.declare(file);
   for (syntax::File const& file : own) library.files.push_back(checker.define(file));
   return library;

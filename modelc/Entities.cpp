@@ -75,6 +75,10 @@ void EntityWriter::write(Attribute const& attribute) {
       parts_.fields += fill("  @type@ const @name@_;\n", names);
       initialisers_ += fill(", @name@_(@name@)", names);
       return parts_.addRow(R"(argumentRow<&@class@::@name@_>("@name@", @id@))", names);
+    case Kind::computed:
+      parts_.operations += fill("@doc@  @type@ @name@() const;\n", names);
+      return parts_.addRow(
+          R"(getterRow<&@class@::@name@>("@name@", @id@, Mox::MoxAttr::Kind::computed))", names);
     case Kind::member:
       return writeSetting(attribute, names);
     default:
@@ -110,23 +114,28 @@ void EntityWriter::writeSetting(Attribute const& attribute, Fields const& names)
 void EntityWriter::writeCollection(Attribute const& attribute, Fields names) {
   bool const owned = attribute.kind == Kind::owned;
   bool const values = attribute.kind == Kind::values;
+  bool const byName = attribute.keyArgument.empty();
+  std::string const parameters = each(attribute.memberArguments, ", @parameter@ @name@");
   // These come first, because some of them hold other fields.
-  names.insert(names.begin(),
-               {{"collection", owned    ? "OwnedCollection<@type@>"
-                               : values ? "ValueCollection<@key@, @type@>"
-                                        : "ReferenceCollection<@key@, @type@>"},
-                {"row", owned    ? "owned"
-                        : values ? "values"
-                                 : "references"},
-                {"held", values ? "@type@" : "Mox::Ptr<@type@>"},
-                {"value", values ? "@parameter@" : "Mox::Ptr<@type@> const&"},
-                {"key", attribute.key.cpp},
-                {"Key", attribute.key.parameter()},
-                {"parameters", each(attribute.memberArguments, ", @parameter@ @name@")},
-                {"arguments", each(attribute.memberArguments, ", @name@")}});
+  names.insert(
+      names.begin(),
+      {{"collection", !byName ? "ArgumentKeyedCollection<@type@, @key@, @type@::AttrId::" +
+                                    attribute.keyArgument + ">"
+                      : owned  ? "OwnedCollection<@type@>"
+                      : values ? "ValueCollection<@key@, @type@>"
+                               : "ReferenceCollection<@key@, @type@>"},
+       {"row", owned    ? "owned"
+               : values ? "values"
+                        : "references"},
+       {"held", values ? "@type@" : "Mox::Ptr<@type@>"},
+       {"value", values ? "@parameter@" : "Mox::Ptr<@type@> const&"},
+       {"parameters", byName ? "@Key@ name" + parameters : parameters.substr(2)},
+       {"arguments", (byName ? ", name" : "") + each(attribute.memberArguments, ", @name@")},
+       {"key", attribute.key.cpp},
+       {"Key", attribute.key.parameter()}});
   char const* const creator = owned ? R"(  /// Makes a member and tells nobody.
-  @held@ new@Name@(@Key@ name@parameters@) {
-    return @name@_.create(*this, @id@, name@arguments@);
+  @held@ new@Name@(@parameters@) {
+    return @name@_.create(*this, @id@@arguments@);
   }
 )"
                                     : R"(  using Mox@Name@ = @Name@Collection::Entry;
@@ -138,8 +147,8 @@ void EntityWriter::writeCollection(Attribute const& attribute, Fields names) {
   }
 )";
   char const* const setter = owned ? R"(  /// Finds the member or makes it.
-  @virtual@@held@ @set@(@Key@ name@parameters@) {
-    return @name@_.is(*this, @id@, name@arguments@);
+  @virtual@@held@ @set@(@parameters@) {
+    return @name@_.is(*this, @id@@arguments@);
   }
 )"
                                    : R"(  @virtual@void @set@(@Key@ key, @value@ value) {
@@ -216,8 +225,9 @@ void EntityWriter::emit(Code& code) const {
                         {"handlers", handlers_.empty() ? "" : "\n" + handlers_},
                         {"cases", cases_},
                         {"factory", lowered(type_.name) + "Factory"}};
-  writeClass(type_, parts_,
-             fill(R"(class @api@ @class@ : public @base@ {
+  writeClass(
+      type_, parts_,
+      fill(R"(class @api@ @class@ : public @base@ {
  public:
   class NotifieeConst;
   class Notifiee;
@@ -231,11 +241,12 @@ void EntityWriter::emit(Code& code) const {
   ~@class@() override;
 @maker@@operations@@private@};
 )",
-                  names),
-             type_.base.cpp,
-             ", &Mox::makeEntity<" + type_.name + each(type_.arguments, ", @type@") + ">, " +
-                 (type_.root ? "true" : "false"),
-             code);
+           names),
+      type_.base.cpp,
+      ", &Mox::makeEntity<" + type_.name + each(type_.arguments, ", @type@") + ">, " +
+          (type_.root ? "true" : "false") +
+          (type_.key.empty() ? "" : ", &Mox::keyRow<&" + type_.name + "::" + type_.key + ">"),
+      code);
   code.header += fill(R"(
 class @api@ @class@::NotifieeConst : public @base@::NotifieeConst {
  public:

@@ -89,6 +89,7 @@ struct Attribute {
   std::string source;  // the attribute that a hash, a byte or a view is taken from
   std::string part;    // what a view shows of it
   std::vector<Argument> memberArguments;  // with which an owned collection makes a member
+  std::string keyArgument;  // the one of them that is its key; empty where the name is
 };
 
 struct Type {
@@ -131,6 +132,7 @@ struct Type {
   bool root = false;
   bool maker = false;
   std::vector<Argument> arguments;  // those of the bases first
+  std::string key;  // what its `fwkKey` reads: "name" or an argument; empty if it is no member
 
   bool byHand() const { return header.empty(); }
   /// The name within its namespace: "RstpBpduFlags::PortRole".

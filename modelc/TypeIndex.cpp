@@ -52,7 +52,9 @@ TypeIndex::TypeIndex(std::deque<Type>& storage) : storage_(storage) {
     addAttribute(addByHand(Kind::value, name, held->size), Attribute::Kind::member, "value")
         .type = {held, held->cpp};
   }
+  addByHand(Kind::value, "Bridging::VlanId", 2);
   addByHand(Kind::value, "Movra::EthAddr", 6);
+  addByHand(Kind::value, "Movra::IntfId", 4);
   addByHand(Kind::enumeration, "Interface::IntfLoggingMode", 4);
 
   Type& entity = addByHand(Kind::entity, "Mox::Entity", 0);

@@ -197,14 +197,16 @@ class Visit {
           newEntity(static_cast<Mox::AnyReferenceCollection&>(members).memberTable());
       value = member = MoxType::genericIf(target, false);
     } else {
-      GenericIf::List list = {index};
-      static_cast<Mox::EntityCollection&>(members).memberTable().forEach(
-          [&](MoxAttr const& argument) {
-            if (!argument.argument) return;
-            AnyValue any(*argument.type);
-            random_.fill(*argument.type, any.get());
-            list.push_back(wrap(*argument.type, any.get()));
-          });
+      auto const& owned = static_cast<Mox::EntityCollection&>(members);
+      GenericIf::List list;
+      if (owned.takesName()) list.push_back(index);
+      owned.memberTable().forEach([&](MoxAttr const& argument) {
+        if (!argument.argument) return;
+        AnyValue any(*argument.type);
+        random_.fill(*argument.type, any.get());
+        bool const isKey = std::string_view(argument.name) == owned.keyName();
+        list.push_back(isKey ? index : wrap(*argument.type, any.get()));
+      });
       value = make<GenericIf::List_>(list);
     }
     Ptr<GenericIf const> const at = attribute.kind == Kind::owned ? nullptr : index;

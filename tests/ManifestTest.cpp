@@ -95,6 +95,7 @@ TEST(Manifest, ItsTypesAreRegisteredOnceInOrderOfDeclaration) {
     std::string const name = entry.owner->name;
     if (name.starts_with("Stp::")) registered.push_back(name);
   }
+  expected.insert(expected.begin(), "Stp::StableCounterSyncer");  // of libmox
   EXPECT_EQ(registered, expected);
 }
 

@@ -122,6 +122,16 @@ TEST_F(ModelCompiler, TellsWhereAModelIsWrongAndWhatItExpected) {
 
       // Entities.
       {"entity Port\n  Used::Device device[U8], owned", "3: expected 'device[Name], owned'"},
+      {"entity Plug\n  U8 pin\nentity Port\n  Plug plug[U8], owned, keyed by pin",
+       "5: expected a constructor argument of Plug instead of 'pin'"},
+      {"entity Port\n  Used::Device device[U8], owned, keyed by rack",
+       "3: expected a constructor argument of Used::Device instead of 'rack'"},
+      {"entity Port\n  Used::Device device[U16], owned, keyed by slot",
+       "3: expected U8 as the key instead of 'U16'"},
+      {"entity Plug\n  U8 pin, argument\nentity Port\n  Plug plug[Name], owned\n"
+       "  Plug byPin[U8], owned, keyed by pin",
+       "6: expected the key that Plug has elsewhere, 'name', instead of 'pin'"},
+      {"entity Port\n  Bool up = true, computed", "3: expected no default instead of 'true'"},
       {"entity Port\n  Used::Device device, references", "3: expected 'device[KEY], references'"},
       {"entity Port\n  Used::Device device[Name], owned, references",
        "3: expected 'owned' or 'references', not both"},

@@ -9,6 +9,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "Movra/IntfId.h"
 #include "Mox/entity/Collection.h"
 #include "Mox/entity/Dir.h"
 
@@ -92,6 +93,10 @@ class Random {
       *static_cast<double*>(value) = number(12, few) / 8.0;
     } else if (name == "String" || name == "Name") {
       *static_cast<Mox::String8*>(value) = text(few);
+    } else if (name == "Movra::IntfId") {
+      // All but the first print in quotes, and the last is the text form of the one before it.
+      static constexpr std::array names = {"Et1", "", "Po 1", "'Po 1'"};
+      *static_cast<Movra::IntfId*>(value) = Movra::IntfId(few ? among(names) : text(false));
     } else if (name == "Movra::EthAddr") {
       unsigned char bytes[6] = {};
       for (unsigned char& byte : std::span(bytes).last(few ? 1 : 6)) {
@@ -147,6 +152,12 @@ inline Mox::Entity* entityAt(Mox::Entity& owner, Mox::MoxAttr const& attribute, 
   return attribute.kind == Mox::MoxAttr::Kind::owned
              ? static_cast<Mox::EntityCollection&>(members).entityOf(*member)
              : static_cast<Mox::AnyReferenceCollection&>(members).targetOf(*member);
+}
+
+/// The key that an entity has, or would have, in an owned collection.
+inline void const* keyFor(Mox::Entity& owner, Mox::MoxAttr const& attribute,
+                          Mox::Entity const& member) {
+  return static_cast<Mox::EntityCollection&>(Mox::Collection::of(owner, attribute)).keyFor(member);
 }
 
 /// The text of a key; empty for an attribute without keys.
@@ -285,7 +296,10 @@ class Change {
       random.fill(type, value_.emplace(type).get());
       if (!removes) text_ += std::string(" = ") + type.text(value_->get()).data();
     } else if (attribute.kind == Kind::owned) {
-      arguments_.emplace(random, static_cast<Mox::EntityCollection&>(members).memberTable());
+      auto const& owned = static_cast<Mox::EntityCollection&>(members);
+      arguments_.emplace(random, owned.memberTable());
+      // The key goes where the collection looks for it, into the name or into another argument.
+      members.keyOps().assign(const_cast<void*>(owned.keyAmong(name_, arguments_->all())), key());
     }
   }
 
@@ -317,8 +331,7 @@ class Change {
     } else {
       auto& owned = static_cast<Mox::EntityCollection&>(members);
       Mox::Ptr<Mox::Entity> const member =
-          owned.create(entity, attribute.id, owned.memberTable(),
-                       *static_cast<Mox::Name const*>(key()), arguments_->all());
+          owned.create(entity, attribute.id, owned.memberTable(), name_, arguments_->all());
       made(*member);
       members.notify(entity, attribute.id, key());
     }
@@ -330,6 +343,7 @@ class Change {
  private:
   std::optional<Mox::AnyValue> key_;
   std::optional<Mox::AnyValue> value_;
+  Mox::Name name_;
   std::optional<Arguments> arguments_;
   std::string text_;
 };

@@ -169,11 +169,9 @@ TEST(StpTypes, AreRegisteredWithTheirAttributes) {
   std::vector<std::string> published;
   int depth = 0;
   std::size_t typeStart = 0;
-  for (Entry const& entry : Mox::IntrospectionReactor::global()->entries()) {
-    if (published.empty() &&
-        (entry.call != Entry::Call::nameSpace || entry.nameSpace != String8("Stp"))) {
-      continue;
-    }
+  auto const& entries = Mox::IntrospectionReactor::global()->entries();
+  auto const first = std::ranges::find(entries, &Mox::tableOf<Stp::Version>(), &Entry::owner);
+  for (Entry const& entry : std::span(first - 1, entries.end())) {  // from its namespace on
     switch (entry.call) {
       case Entry::Call::nameSpace:
         published.push_back("namespace " + std::string(entry.nameSpace));

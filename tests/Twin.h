@@ -37,8 +37,9 @@ class Twin {
     Mox::Ptr<Entity> const owner = parent ? of(*parent) : nullptr;
     if (!owner) return nullptr;
     Attribute const& attribute = *owner->fwkType()->table().find(copy.parentAttrId());
-    Cell const& cell = this->cell(*owner, attribute, &copy.moxName());
-    Entity* const entity = entityAt(*owner, attribute, &copy.moxName());
+    void const* const key = keyFor(*owner, attribute, copy);
+    Cell const& cell = this->cell(*owner, attribute, key);
+    Entity* const entity = entityAt(*owner, attribute, key);
     if (!entity || cell.isOpen || cell.emptiedAt == rests_) return nullptr;
     bind(copy, *entity);
     return entity;
@@ -77,7 +78,7 @@ class Twin {
   void made(unsigned end, Entity& owner, Attribute const& attribute, Entity& member) {
     add(member, &owner, end);
     recent_.push_back({end, &facts_.at(&member)->isOpen});
-    facts_.at(&member)->isOpen = cell(owner, attribute, &member.moxName()).isOpen;
+    facts_.at(&member)->isOpen = cell(owner, attribute, keyFor(owner, attribute, member)).isOpen;
   }
   /// The end has set a reference.
   void named(unsigned end, Entity& target) { named_.emplace_back(end, &target); }

@@ -1,5 +1,6 @@
 #include "Mox/base/Text.h"
 
+#include <algorithm>
 #include <charconv>
 #include <string>
 
@@ -84,6 +85,11 @@ String8 valueToStrep(String8 const& value) {
   }
   out += '\'';
   return std::string_view(out);
+}
+
+bool isBareText(String8 const& text) {
+  return !text.empty() && text.view().front() != '\'' &&
+         std::ranges::none_of(text.view(), endsBareText);
 }
 
 void needString(String8::IteratorConst& at, String8::IteratorConst const& end, char const* piece) {

@@ -54,6 +54,9 @@ String8 valueToStrep(T value) {
   }
 }
 
+/// Whether the text reads back unchanged without quotes.
+MOX_API bool isBareText(String8 const& text);
+
 /// Matches `piece` and moves past it. A blank in it stands for any white space, none included.
 MOX_API void needString(String8::IteratorConst& at, String8::IteratorConst const& end,
                         char const* piece);

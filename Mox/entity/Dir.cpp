@@ -44,6 +44,19 @@ Ptr<Entity> follow(Ptr<Entity> at, std::span<Name const> path) {
   return at;
 }
 
+// The step that leads from the parent to its member.
+String8 stepTo(Entity const& member, Entity& parent) {
+  if (Ptr<Dir>(Ptr<Entity>(&parent))) return valueToStrep(member.name());
+  TypeTable const& type = parent.fwkType()->table();
+  Name name = member.name();
+  if (MoxAttr const* const row = type.find(member.parentAttrId());
+      row && row->kind == MoxAttr::Kind::owned) {
+    auto const& members = static_cast<EntityCollection&>(Collection::of(parent, *row));
+    if (members.holds(member)) name = members.nameFor(members.keyFor(member));
+  }
+  return valueToStrep(type.nameOf(member.parentAttrId())) + ", " + valueToStrep(name);
+}
+
 }  // namespace
 
 constinit MoxAttr const Dir::moxRows[] = {
@@ -119,11 +132,8 @@ void Dir::NotifieeConst::changed(AttributeId id, void const* key) {
 String8 valueToStrepOfRawPtr(Entity const* entity) {
   String8 path;
   for (Ptr<Entity const> at(entity); at; at = Ptr<Entity const>(at->parent())) {
-    Ptr<Entity const> const parent(at->parent());
-    String8 step = valueToStrep(at->name());
-    if (parent && !Ptr<Dir const>(parent)) {
-      step = valueToStrep(parent->fwkType()->table().nameOf(at->parentAttrId())) + ", " + step;
-    }
+    Ptr<Entity> const parent = at->parent();
+    String8 const step = parent ? stepTo(*at, *parent) : valueToStrep(at->name());
     path = path.empty() ? step : step + ", " + path;
   }
   return "Entity(" + path + ")";

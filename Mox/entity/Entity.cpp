@@ -18,7 +18,6 @@ struct Entity::WeakLink {
 };
 
 constinit MoxAttr const Entity::moxRows[] = {
-    getterRow<&Entity::name>("fwkKey", fwkKey, MoxAttr::Kind::computed),
     memberRow<&PtrInterface::nondestructing_, &PtrInterface::isNondestructingIs>(
         "isNondestructing", isNondestructingId, false),
     getterRow<&Entity::name>("name", 130, MoxAttr::Kind::computed),

@@ -8,6 +8,16 @@ namespace Mox {
 
 using Kind = MoxAttr::Kind;
 
+namespace {
+
+// What a missing key is reported with.
+char const* keyName(Collection const& members, MoxAttr const& attribute) {
+  return attribute.kind == Kind::owned ? static_cast<EntityCollection const&>(members).keyName()
+                                       : "mox_index";
+}
+
+}  // namespace
+
 /// The reactor that a wrapper has on its entity.
 class GenericIfEntity::Adapter : public Entity::NotifieeConst {
  public:
@@ -125,7 +135,7 @@ Ptr<GenericIf> GenericIfEntity::collectionOp(MoxAttr const& attribute, Attribute
     return newMember(attribute, value);
   }
 
-  if (!index) throwTypeException(owned ? "name" : "mox_index");
+  if (!index) throwTypeException(keyName(members, attribute));
   void const* const key = index->voidPtrIs(members.keyOps().table().type());
   switch (request.op) {
     case AttributeOp::read:
@@ -185,14 +195,15 @@ namespace {
 class ListArguments {
  public:
   /// `surplus` is what an argument too many is reported with.
-  ListArguments(TypeTable const& table, Ptr<GenericIf const> const& list, String8 const& surplus) {
+  ListArguments(TypeTable const& table, Ptr<GenericIf const> const& list, String8 const& surplus,
+                bool takesName = true) {
     GenericIf::List const& given = argumentsOf(list);
     auto next = given.begin();
     auto const take = [&](char const* name, MoxType* type) {
       if (next == given.end() || !*next) GenericIf::throwTypeException(name);
       return (*next++)->voidPtrIs(type);
     };
-    name_ = static_cast<Name const*>(take("name", Name::_fwkType()));
+    if (takesName) name_ = *static_cast<Name const*>(take("name", Name::_fwkType()));
     table.forEach([&](MoxAttr const& attribute) {
       if (!attribute.argument) return;
       others_.push_back(take(attribute.name, attribute.type->table().type()));
@@ -200,11 +211,11 @@ class ListArguments {
     if (next != given.end()) GenericIf::throwUnknownArgException(surplus);
   }
 
-  Name const& name() const { return *name_; }
+  Name const& name() const { return name_; }
   std::span<void const* const> others() const { return others_; }
 
  private:
-  Name const* name_;
+  Name name_;
   std::vector<void const*> others_;
 };
 
@@ -213,7 +224,7 @@ class ListArguments {
 Ptr<GenericIf> GenericIfEntity::newMember(MoxAttr const& attribute,
                                           Ptr<GenericIf> const& arguments) const {
   auto& members = static_cast<EntityCollection&>(Collection::of(entity(), attribute));
-  ListArguments const list(members.memberTable(), arguments, attribute.name);
+  ListArguments const list(members.memberTable(), arguments, attribute.name, members.takesName());
   return MoxType::genericIf(members.is(entity(), attribute.id, list.name(), list.others()),
                             isConst());
 }
@@ -358,7 +369,7 @@ GenericIf::AttributeIteratorConst GenericIfEntity::attributeIteratorKeyConst(
     AttributeId id, Ptr<GenericIf const> const& key) const {
   MoxAttr const& attribute = collection(id);
   Collection const& members = Collection::of(entity(), attribute);
-  if (!key) throwTypeException(attribute.kind == Kind::owned ? "name" : "mox_index");
+  if (!key) throwTypeException(keyName(members, attribute));
   MapIterator const at(members, members.find(key->voidPtrIs(members.keyOps().table().type())));
   return Ptr<GenericIf>(make<Walk>(attribute, Walk::Place{this, &entity(), at}));
 }

@@ -51,6 +51,7 @@ std::size_t publish(IntrospectionReactor& service, ModelFile const& file, std::s
     place = publish(service, file, place);
   }
   for (MoxAttr const& attribute : type.attributes) service.defNoninstantiatingAttr(type, attribute);
+  if (type.key) service.defNoninstantiatingAttr(type, *type.key);
   service.handleScopeExit();
   return place;
 }
@@ -106,6 +107,7 @@ MoxAttr::AttrFlags entityFlags(MoxAttr const& attribute) {
 
 MoxAttr::AttrFlags MoxAttr::flags(TypeTable const& owner) const {
   bool const readOnly = isReadOnly();
+  if (owner.kind == TypeTable::Kind::entity && id == 0) return {0x00200001, 0x00000400};  // fwkKey
   if (owner.kind == TypeTable::Kind::entity) return entityFlags(*this);
   switch (kind) {
     case Kind::member:

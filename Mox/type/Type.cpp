@@ -47,7 +47,8 @@ MoxAttr const* findHere(std::span<MoxAttr const> attributes, AttributeId id) {
 
 MoxAttr const* TypeTable::find(AttributeId id, TypeTable const** level) const {
   for (TypeTable const* table = this; table; table = table->base) {
-    if (MoxAttr const* const found = findHere(table->attributes, id)) {
+    bool const isKey = table->key && table->key->id == id;
+    if (MoxAttr const* const found = isKey ? table->key : findHere(table->attributes, id)) {
       if (level) *level = table;
       return found;
     }
@@ -60,6 +61,7 @@ MoxAttr const* TypeTable::find(std::string_view wanted) const {
     for (MoxAttr const& attribute : table->attributes) {
       if (attribute.name == wanted) return &attribute;
     }
+    if (table->key && table->key->name == wanted) return table->key;
   }
   return nullptr;
 }

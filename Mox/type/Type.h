@@ -115,6 +115,8 @@ struct MOX_API TypeTable {
   /// Makes an entity from its name and the other arguments of its constructor.
   Ptr<Entity> (*make)(Name const& name, void const* const* arguments) = nullptr;
   bool isRoot = false;  // an entity that is made by name, not by a collection
+  /// `fwkKey`, of an entity that owned collections hold by key. It counts as its last attribute.
+  MoxAttr const* key = nullptr;
 
   std::string_view shortName() const;
   /// The name within its library: "RstpBpduFlags::PortRole".
@@ -132,6 +134,7 @@ struct MOX_API TypeTable {
   void forEach(Visit&& visit) const {
     if (base) base->forEach(visit);
     for (MoxAttr const& attribute : attributes) visit(attribute);
+    if (key) visit(*key);
   }
 };
 

@@ -34,6 +34,11 @@ constexpr MoxAttr argumentRow(char const* name, AttributeId id) {
           .set = nullptr};
 }
 
+/// `fwkKey` of a member, which reads its name or one of its constructor arguments.
+template <auto Getter>
+inline constexpr MoxAttr keyRow = getterRow<Getter>("fwkKey", Entity::fwkKey,
+                                                    MoxAttr::Kind::computed);
+
 /// What attribute logs do not carry and reflection only reads.
 template <auto Field>
 constexpr MoxAttr localRow(char const* name, AttributeId id, bool isVirtual = false) {

@@ -67,7 +67,7 @@ void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
   }
   std::size_t const bytes = in.unread();
   TypeTable const& type = binding.members(attribute).memberTable();
-  ReceivedArguments const arguments(type, &in);
+  ReceivedArguments const arguments(binding.members(attribute), &in);
   EntityId const id = memberId ? memberId : in.nextEntityId();
   receiveMember(binding, attribute, {type, arguments, id, listingOf(header), bytes});
 }

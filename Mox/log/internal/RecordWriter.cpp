@@ -124,7 +124,7 @@ Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void
     header.role = Role::member;
     header.detail = static_cast<std::uint8_t>(listing);
     writeState(owner, attribute, key, header, [&] {
-      writeConstructorArguments(out_, member);
+      writeConstructorArguments(out_, member, &owner.members(attribute));
       out_->put(id);
     });
   }
