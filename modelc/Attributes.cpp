@@ -132,7 +132,12 @@ void AttributeChecker::readOfEntity() {
   bool const owned = options_.take("owned");
   bool const references = options_.take("references");
   if (owned && references) throw ModelError(place(), "expected 'owned' or 'references', not both");
-  if (owned || references || attribute_.key) {
+  if (!owned && !references && options_.take("reference")) {
+    attribute_.kind = Kind::references;
+    attribute_.single = true;
+    options_.finish("a reference");
+    if (attribute_.key) expectedForm("[KEY], references");
+  } else if (owned || references || attribute_.key) {
     attribute_.kind = owned ? Kind::owned : references ? Kind::references : Kind::values;
     readCollection();
     options_.finish("a collection");
@@ -145,6 +150,10 @@ void AttributeChecker::readOfEntity() {
     options_.finish("a computed attribute of an entity");
   } else {
     attribute_.local = options_.take("local");
+    attribute_.unsent = options_.take("unsent");
+    if (attribute_.local && attribute_.unsent) {
+      throw ModelError(place(), "expected 'local' or 'unsent', not both");
+    }
     attribute_.counter = options_.take("counter");
     within_ = options_.takeRange("within");
     options_.finish("an attribute of an entity");

@@ -48,6 +48,7 @@ class EntityWriter {
  private:
   void write(Attribute const& attribute);
   void writeSetting(Attribute const& attribute, Fields const& names);
+  void writeReference(Attribute const& attribute, Fields const& names);
   void writeCollection(Attribute const& attribute, Fields names);
   std::string numbers() const;
 
@@ -82,7 +83,8 @@ void EntityWriter::write(Attribute const& attribute) {
     case Kind::member:
       return writeSetting(attribute, names);
     default:
-      return writeCollection(attribute, names);
+      return attribute.single ? writeReference(attribute, names)
+                              : writeCollection(attribute, names);
   }
 }
 
@@ -105,10 +107,39 @@ void EntityWriter::writeSetting(Attribute const& attribute, Fields const& names)
   setters += "  @virtual@void @set@(@parameter@ value) {\n" + store + "  }\n";
   (attribute.local ? localSetters_ : parts_.operations) += fill(setters, names);
   parts_.addRow(
-      attribute.local
-          ? R"(localRow<&@class@::@name@_>("@name@", @id@@isVirtual@))"
+      attribute.local ? R"(localRow<&@class@::@name@_>("@name@", @id@@isVirtual@))"
+      : attribute.unsent
+          ? R"(unsentRow<&@class@::@name@_, &@class@::@set@>("@name@", @id@@isVirtual@))"
           : R"(settingRow<&@class@::@name@_, &@class@::@set@>("@name@", @id@@isVirtual@))",
       names);
+}
+
+void EntityWriter::writeReference(Attribute const& attribute, Fields const& names) {
+  parts_.operations +=
+      fill(R"(@doc@  Mox::Ptr<@type@> @name@() const { return @name@_.value(Mox::noKey); }
+  @virtual@void @set@(Mox::Ptr<@type@> const& target) {
+    @name@_.is(*this, @id@, Mox::noKey, target);
+  }
+)",
+           names);
+  std::string const row = R"(singleRow(Mox::referencesRow<&@class@::@name@_>("@name@", @id@)))";
+  if (type_.virtualSetters) {
+    parts_.fields += fill(R"(  static Mox::OwnerOperations const mox@Name@Operations;
+  Mox::Overridable<Mox::SingleReference<@type@>, mox@Name@Operations> @name@_;
+)",
+                          names);
+    definitions_ += fill(R"(constinit Mox::OwnerOperations const @class@::mox@Name@Operations =
+    Mox::referenceOperations<&@class@::@name@_, &@class@::@set@, @id@>();
+
+)",
+                         names);
+    parts_.addRow("virtualRow(Mox::" + row + ")", names);
+  } else {
+    parts_.fields += fill("  Mox::SingleReference<@type@> @name@_;\n", names);
+    parts_.addRow(row, names);
+  }
+  handlers_ += plainHandler(attribute);
+  cases_ += fill("    case @id@: return on@Name@();\n", names);
 }
 
 void EntityWriter::writeCollection(Attribute const& attribute, Fields names) {

@@ -83,7 +83,9 @@ struct Attribute {
   bool readOnly = false;  // a fixed member, or computed without a setter
   bool counter = false;
   bool local = false;
-  int offset = 0;  // of a layout's field
+  bool unsent = false;
+  bool single = false;  // a collection of at most one, without a key
+  int offset = 0;       // of a layout's field
   int lowBit = 0;
   int highBit = 0;
   std::string source;  // the attribute that a hash, a byte or a view is taken from

@@ -40,6 +40,7 @@ TypeIndex::TypeIndex(std::deque<Type>& storage) : storage_(storage) {
   addByHand(Kind::number, "U16", 2).cpp = "std::uint16_t";
   addByHand(Kind::number, "U32", 4).cpp = "std::uint32_t";
   addByHand(Kind::real, "Double", 8).cpp = "double";
+  addByHand(Kind::real, "Seconds", 8).cpp = "double";
   addByHand(Kind::text, "String", 4).cpp = "Mox::String8";
   addByHand(Kind::text, "Name", 4).cpp = "Mox::Name";
 

@@ -51,6 +51,7 @@ class Listener : public Entity::NotifieeConst {
     heard_ += std::to_string(id);
     if (!key) return;
     MoxAttr const& attribute = *notifier()->fwkType()->table().find(id);
+    if (attribute.isSingle) return;
     auto const& members = Mox::Collection::of(*moxNotifier(), attribute);
     heard_ += std::string(" ") + members.keyOps().text(key).data();
   }
@@ -70,6 +71,7 @@ class Visit {
       SCOPED_TRACE(std::string(entity_->fwkType()->table().name) + "::" + attribute.name);
       EXPECT_EQ(entity_->attributeString(attribute.id), attribute.name);
       EXPECT_EQ(writable_->attributeId(attribute.name), attribute.id);
+      if (attribute.isSingle && attribute.kind == Kind::references) return reference(attribute);
       switch (attribute.kind) {
         case Kind::values:
         case Kind::references:
@@ -176,6 +178,34 @@ class Visit {
       EXPECT_EQ(listener_->heard(), times == 0 ? id : "");
     }
     EXPECT_EQ(answer(writable_, {attribute.id, Op::read}), before->strRep().data());
+  }
+
+  void reference(MoxAttr const& attribute) {
+    std::string const name = attribute.name;
+    auto& held =
+        static_cast<Mox::AnyReferenceCollection&>(Mox::Collection::of(*entity_, attribute));
+    // Equal in all but identity.
+    Ptr<Entity> const targets[] = {newEntity(held.memberTable()), newEntity(held.memberTable()),
+                                   nullptr};
+    for (Ptr<Entity> const& target : targets) {
+      for (int times = 0; times < 2; ++times) {
+        EXPECT_EQ(answer(writable_, {attribute.id, Op::write}, nullptr,
+                         MoxType::genericIf(target, false)),
+                  "nothing");
+        EXPECT_EQ(listener_->heard(), times == 0 ? std::to_string(attribute.id) : "");
+      }
+      Ptr<Mox::GenericIfEntity> const read(
+          fixed_->attributeOp({attribute.id, Op::read}, nullptr, nullptr));
+      ASSERT_EQ(read == nullptr, target == nullptr);
+      EXPECT_TRUE(!read || (read->obj() == target.get() && read->isConst()));
+    }
+
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::read}, fixed_),
+              "Mox::BadIndexAttrException: " + name);
+    for (auto const op : {Op::count, Op::version, Op::contains, Op::del}) {
+      EXPECT_EQ(answer(writable_, {attribute.id, op}), "Mox::OpNotSupportedException: " + name);
+    }
+    EXPECT_THROW(writable_->attributeIteratorConst(attribute.id), Mox::UnknownAttrException);
   }
 
   void collection(MoxAttr const& attribute) {

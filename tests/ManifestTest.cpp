@@ -27,7 +27,9 @@ char const* const typesByFile[] = {
     "Input::PortConfig Input::MstiPortConfig Input::MstiConfig Input::StpiPortConfig "
     "Input::StpiConfig Input::Config Input::ConfigReq Input::ExternalConfig",
     // Stp/StpStatus.model
-    "BackupIntfStatus BackupIntfStatus::BackupIntfState",
+    "MstiCounters PortCounters MstiPortStatus MstiPortStatus::Role MstiPortStatus::InfoStatus "
+    "MstiPortStatus::GuardStatus MstiStatus StpiPortStatus StpiPortStatus::ProtocolMigrationState "
+    "StpiStatus BackupIntfStatus BackupIntfStatus::BackupIntfState",
     // Stp/StpBpdu.model
     "CompressedBridgePriority CompressedPortPriority StpBridgeIdPriority StpPortIdAndPriority "
     "StpBpduProtocolId StpBpduVersion StpBpduType CommonBpdu StpBpduFlags StpConfigBpdu "

@@ -104,7 +104,7 @@ class Random {
       }
       Mox::NboAttrLog::In in(std::span<unsigned char const>(bytes, sizeof bytes));
       type.read(value, &in);
-    } else {
+    } else if (&table != &Mox::NoKey::moxTable) {
       bool isFilled = false;
       table.forEach([&](Mox::MoxAttr const& member) {
         if (member.kind != Mox::MoxAttr::Kind::member) return;
@@ -138,6 +138,7 @@ inline bool isCarried(Mox::MoxAttr const& attribute) {
     case enumerator:
     case root:
     case local:
+    case unsent:
       break;
   }
   return false;

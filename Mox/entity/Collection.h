@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Mox/entity/Entity.h"
+#include "Mox/entity/NoKey.h"
 #include "Mox/type/Value.h"
 
 namespace Mox {
@@ -229,6 +230,7 @@ class ReferenceCollection : public HashMap<MapEntry<Key, Ptr<T>>, Key, T> {
   }
   /// Null removes the key.
   void is(Entity& owner, AttributeId id, Key const& key, Ptr<T> const& target) {
+    Ptr<Entity> const held(&owner);  // also while the former target ends
     if (!target) {
       del(owner, id, key);
       return;
@@ -270,6 +272,10 @@ class ReferenceCollection : public HashMap<MapEntry<Key, Ptr<T>>, Key, T> {
     }
   }
 };
+
+/// A counted pointer to an entity that belongs elsewhere, or null.
+template <class T>
+using SingleReference = ReferenceCollection<NoKey, T>;
 
 /// Members that are entities and go with their owner, as the engine sees them. Their key is their
 /// name or another argument of their constructor; only the collection knows which.

@@ -104,6 +104,7 @@ Ptr<GenericIf> GenericIfEntity::attributeOp(AttributeOp const& request,
   if (!attribute) return GenericIf::attributeOp(request, index, value);
   Ptr<GenericIfEntity> const self(this);  // reactors may drop the caller's
   Ptr<Entity> const held(&entity());
+  if (attribute->isSingle) return singleOp(*attribute, request, index, value);
   if (attribute->isCollection()) return collectionOp(*attribute, request, index, value);
   return attributeRowOp(*attribute, held.get(), request, index, value);
 }
@@ -156,14 +157,32 @@ Ptr<GenericIf> GenericIfEntity::collectionOp(MoxAttr const& attribute, Attribute
     if (!value) throwTypeException(attribute.name);
     values.set(owner, attribute.id, key, value->voidPtrIs(values.memberOps().table().type()));
   } else {
-    auto& references = static_cast<AnyReferenceCollection&>(members);
-    Ptr<Entity> target;
-    if (value) {
-      target = static_cast<Entity*>(value->voidPtrIs(references.memberTable().type()));
-    }
-    references.set(owner, attribute.id, key, target);
+    writeReference(attribute, key, value);
   }
   return nullptr;
+}
+
+Ptr<GenericIf> GenericIfEntity::singleOp(MoxAttr const& attribute, AttributeOp const& request,
+                                         Ptr<GenericIf const> const& index,
+                                         Ptr<GenericIf> const& value) const {
+  if (index) throwBadIndexAttrException(attribute.name);
+  if (request.op == AttributeOp::read) {
+    return wrapMember(entity(), attribute, Collection::of(entity(), attribute).first());
+  }
+  if (request.op == AttributeOp::write && attribute.kind == Kind::references) {
+    writeReference(attribute, &noKey, value);
+    return nullptr;
+  }
+  throwOpNotSupportedException(attribute.name, request.op, false);
+}
+
+// No value clears the reference.
+void GenericIfEntity::writeReference(MoxAttr const& attribute, void const* key,
+                                     Ptr<GenericIf> const& value) const {
+  auto& references = static_cast<AnyReferenceCollection&>(Collection::of(entity(), attribute));
+  Ptr<Entity> target;
+  if (value) target = static_cast<Entity*>(value->voidPtrIs(references.memberTable().type()));
+  references.set(entity(), attribute.id, key, target);
 }
 
 Ptr<GenericIf> GenericIfEntity::wrapMember(Entity& owner, MoxAttr const& attribute,
@@ -267,7 +286,7 @@ void GenericIfEntity::changed(AttributeId id, void const* key) {
   if (id == Entity::zeroReferences) return onZeroReferences();
   MoxAttr const* const attribute = type_->table().find(id);
   if (!attribute) return;
-  if (!attribute->isCollection()) {
+  if (!attribute->isKeyed()) {
     bool const later = moxOnAttribute(id, nullptr);
     // The mark that keeps an object alive is the framework's own business.
     if (!later && id != Entity::isNondestructingId) onAttribute(id);
@@ -296,14 +315,15 @@ void GenericIfEntity::handleNotification(ActivityConfig*) {
 }
 
 void GenericIfEntity::replay(MoxAttr const& attribute) {
-  if (attribute.isCollection()) {
+  if (attribute.isKeyed()) {
     auto const held =
         std::find_if(held_.begin(), held_.end(), [&](Held& h) { return h.id == attribute.id; });
     if (held == held_.end()) return;
     Held const last = *held;
     held_.erase(held);
     report(attribute.id, last.count == 1 ? last.lastKey : nullptr);
-  } else if (attribute.kind == Kind::local || (attribute.isSent() && attribute.id >= 256)) {
+  } else if (attribute.kind == Kind::local || attribute.kind == Kind::unsent ||
+             (attribute.isSent() && attribute.id >= 256)) {
     report(attribute.id, nullptr);
   }
 }
@@ -355,7 +375,7 @@ class GenericIfEntity::Walk : public AttributeIteratorConst::State {
 
 MoxAttr const& GenericIfEntity::collection(AttributeId id) const {
   MoxAttr const* const attribute = type_->table().find(id);
-  if (!attribute || !attribute->isCollection()) throwNoCollection(id);
+  if (!attribute || !attribute->isKeyed()) throwNoCollection(id);
   return *attribute;
 }
 

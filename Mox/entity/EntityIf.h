@@ -66,6 +66,9 @@ class MOX_API GenericIfEntity : public GenericIf {
   MoxAttr const& collection(AttributeId id) const;
   Ptr<GenericIf> collectionOp(MoxAttr const& attribute, AttributeOp const& request,
                               Ptr<GenericIf const> const& index, Ptr<GenericIf> const& value) const;
+  Ptr<GenericIf> singleOp(MoxAttr const& attribute, AttributeOp const& request,
+                          Ptr<GenericIf const> const& index, Ptr<GenericIf> const& value) const;
+  void writeReference(MoxAttr const& attribute, void const* key, Ptr<GenericIf> const& value) const;
   Ptr<GenericIf> wrapMember(Entity& owner, MoxAttr const& attribute, MapMember const* member) const;
   Ptr<GenericIf> newMember(MoxAttr const& attribute, Ptr<GenericIf> const& arguments) const;
 

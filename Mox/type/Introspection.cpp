@@ -90,10 +90,12 @@ MoxAttr::AttrFlags entityFlags(MoxAttr const& attribute) {
       return {0x00220143 | overridden, 0x01000400};
     case Kind::local:
       return {0x00220141 | overridden, 0x01000400};
+    case Kind::unsent:
+      return {0x00220143 | overridden, 0x00000400};
     case Kind::values:
       return {0x01A20143 | overridden, 0x01000400};
     case Kind::references:
-      return {0x09A20143 | overridden, 0x01000400};
+      return {(attribute.isSingle ? 0x08220143 : 0x09A20143) | overridden, 0x01000400};
     case Kind::owned:
       return {0x09A20143 | overridden, 0x11000400};
     case Kind::constant:

@@ -72,6 +72,7 @@ struct MOX_API MoxAttr {
     root,        // in no table: it stands for a whole type
     // Of entities only:
     local,       // a member that attribute logs and reflection's writes leave alone
+    unsent,      // a member that reflection writes and attribute logs do not know
     values,      // a collection of values
     references,  // a collection of entities that belong elsewhere
     owned,       // a collection of entities that go with their owner
@@ -95,6 +96,8 @@ struct MOX_API MoxAttr {
   Ptr<MoxAttr const> attr(Name name) const;
 
   bool isCollection() const { return kind >= Kind::values; }
+  /// Whether callers see it as a collection, whose members they name by key.
+  bool isKeyed() const { return isCollection() && !isSingle; }
   /// Whether attribute logs carry it as an attribute of its own.
   bool isSent() const { return isCollection() || (kind == Kind::member && !argument); }
   bool isReadOnly() const { return !set || kind == Kind::ctorValue; }

@@ -48,6 +48,14 @@ constexpr MoxAttr localRow(char const* name, AttributeId id, bool isVirtual = fa
   return row;
 }
 
+/// A setting that attribute logs do not know.
+template <auto Field, auto Setter>
+constexpr MoxAttr unsentRow(char const* name, AttributeId id, bool isVirtual = false) {
+  MoxAttr row = settingRow<Field, Setter>(name, id, isVirtual);
+  row.kind = MoxAttr::Kind::unsent;
+  return row;
+}
+
 template <auto Field>
 constexpr MoxAttr collectionRow(char const* name, AttributeId id, MoxAttr::Kind kind) {
   using Object = typename MemberOf<decltype(Field)>::Object;
@@ -117,6 +125,29 @@ constexpr OwnerOperations ownerOperations() {
           [](Entity& owner, void const* key) {
             (static_cast<Owner&>(owner).*Notify)(*static_cast<KeyPtr>(key));
           }};
+}
+
+/// The row of a collection whose key is `NoKey`.
+constexpr MoxAttr singleRow(MoxAttr row) {
+  row.isSingle = true;
+  return row;
+}
+
+/// The same for a single reference, which has only its setter.
+template <auto Field, auto Setter, AttributeId id>
+constexpr OwnerOperations referenceOperations() {
+  using Owner = typename MemberOf<decltype(Field)>::Object;
+  using Target = decltype((std::declval<Owner>().*Field).value(noKey));
+  return {
+      .is = [](Entity& owner, void const*, void const* const* others) -> Ptr<Entity> {
+        (static_cast<Owner&>(owner).*Setter)(*static_cast<Target const*>(others[0]));
+        return nullptr;
+      },
+      .del = [](Entity& owner, void const*) { (static_cast<Owner&>(owner).*Setter)(nullptr); },
+      .delAt = [](Entity& owner, Collection const&,
+                  void const*) { (static_cast<Owner&>(owner).*Setter)(nullptr); },
+      .notify = [](Entity& owner,
+                   void const* key) { (static_cast<Owner&>(owner).*Field).tell(owner, id, key); }};
 }
 
 }  // namespace Mox
