@@ -27,9 +27,15 @@ char const* const typesByFile[] = {
     "Input::PortConfig Input::MstiPortConfig Input::MstiConfig Input::StpiPortConfig "
     "Input::StpiConfig Input::Config Input::ConfigReq Input::ExternalConfig",
     // Stp/StpStatus.model
-    "MstiCounters PortCounters MstiPortStatus MstiPortStatus::Role MstiPortStatus::InfoStatus "
+    "MstiCounters PortCounters PortCounterDir MstiPortStatus MstiPortStatus::Role "
+    "MstiPortStatus::InfoStatus "
     "MstiPortStatus::GuardStatus MstiStatus StpiPortStatus StpiPortStatus::ProtocolMigrationState "
-    "StpiStatus BackupIntfStatus BackupIntfStatus::BackupIntfState",
+    "StpiStatus BackupIntfStatus BackupIntfStatus::BackupIntfState StandbyStatus VlanMembership "
+    "Status Topology::Status",
+    // Stp/StpHw.model
+    "MstiPortHw MstiHw Hw",
+    // Stp/StpProtoStatus.model
+    "ProtoStatus ProtoStatus::RunMode",
     // Stp/StpBpdu.model
     "CompressedBridgePriority CompressedPortPriority StpBridgeIdPriority StpPortIdAndPriority "
     "StpBpduProtocolId StpBpduVersion StpBpduType CommonBpdu StpBpduFlags StpConfigBpdu "
