@@ -17,6 +17,10 @@ function(shared_library target)
     FILE_SET generated TYPE HEADERS BASE_DIRS ${PROJECT_BINARY_DIR}/generated)
   target_compile_features(${target} PUBLIC cxx_std_20)
 
+  # A change passes through many small functions of the library, none of which a program replaces.
+  target_compile_options(${target} PRIVATE -fno-semantic-interposition)
+  target_link_options(${target} PRIVATE -Wl,-Bsymbolic-functions)
+
   # Objects and type records of a library stay referenced by others, so it is never unloaded.
   set(exports ${PROJECT_SOURCE_DIR}/cmake/exports.map)
   target_link_options(${target} PRIVATE -Wl,-z,nodelete -Wl,--version-script=${exports})

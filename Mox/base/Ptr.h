@@ -25,7 +25,7 @@ class Ptr {
       : object_(dynamic_cast<T*>(other.get())) {
     take();
   }
-  ~Ptr() { drop(); }
+  [[gnu::always_inline]] ~Ptr() { drop(); }
 
   Ptr& operator=(Ptr other) noexcept {
     std::swap(object_, other.object_);
@@ -49,12 +49,12 @@ class Ptr {
 
  private:
   static constexpr bool counted() { return std::is_base_of_v<PtrInterface, T>; }
-  void take() const {
+  [[gnu::always_inline]] void take() const {
     if constexpr (counted()) {
       if (object_) object_->referenceNew();
     }
   }
-  void drop() const {
+  [[gnu::always_inline]] void drop() const {
     if constexpr (counted()) {
       if (object_) object_->referenceDel();
     }

@@ -32,8 +32,8 @@ class RefCount {
 
   std::uint32_t value() const { return count_.load(std::memory_order_relaxed); }
 
-  void inc() {
-    if (VFPtrInterface::enableThreadSafePointers) {
+  [[gnu::always_inline]] void inc() {
+    if (VFPtrInterface::enableThreadSafePointers) [[unlikely]] {
       count_.fetch_add(1, std::memory_order_relaxed);
     } else {
       count_.store(value() + 1, std::memory_order_relaxed);
@@ -41,12 +41,13 @@ class RefCount {
   }
 
   /// Returns the references that are left.
-  std::uint32_t dec() {
-    if (VFPtrInterface::enableThreadSafePointers) {
+  [[gnu::always_inline]] std::uint32_t dec() {
+    if (VFPtrInterface::enableThreadSafePointers) [[unlikely]] {
       return count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
     }
-    count_.store(value() - 1, std::memory_order_relaxed);
-    return value();
+    std::uint32_t const left = value() - 1;
+    count_.store(left, std::memory_order_relaxed);
+    return left;
   }
 
  private:
@@ -66,9 +67,10 @@ class MOX_API PtrInterface : public VFPtrInterface {
   virtual MoxType* fwkType() const { return _fwkType(); }
 
   std::uint32_t references() const { return references_.value(); }
-  void referenceNew() const { references_.inc(); }
-  void referenceDel() const {
-    if (references_.dec() == 0) lastReferenceDel();
+  [[gnu::always_inline]] void referenceNew() const { references_.inc(); }
+  [[gnu::always_inline]] void referenceDel() const {
+    if (references_.dec() == 0) [[unlikely]]
+      lastReferenceDel();
   }
 
   /// A non-destructing object outlives its last reference. Clearing the mark of an object that

@@ -101,60 +101,39 @@ void Entity::moxMembersDel() {
   if (references() == 1 && !isNondestructing()) leave();
 }
 
-namespace {
-
-/// The reactors that hear of one change: those registered when it was made. Each is dropped after
-/// its turn, and one that nobody else holds by then is passed over.
-class Snapshot {
- public:
-  explicit Snapshot(std::uint32_t count) {
-    if (count > few) many_.reset(new Entity::NotifieeConst*[count]);
-  }
-  Snapshot(Snapshot const&) = delete;
-  Snapshot& operator=(Snapshot const&) = delete;
-  ~Snapshot() {
-    while (next_ < size_) all()[next_++]->referenceDel();
-  }
-
-  void add(Entity::NotifieeConst* reactor) {
-    reactor->referenceNew();
-    all()[size_++] = reactor;
-  }
-  Ptr<Entity::NotifieeConst> next() {
-    while (next_ < size_) {
-      auto reactor = Ptr<Entity::NotifieeConst>::adopt(all()[next_++]);
-      if (reactor->references() > 1 || reactor->isNondestructing()) return reactor;
-    }
-    return nullptr;
-  }
-
- private:
-  // Reactors of one entity are few: its logs and its watchers. They need no allocation.
-  static constexpr std::uint32_t few = 16;
-
-  Entity::NotifieeConst** all() { return many_ ? many_.get() : few_; }
-
-  Entity::NotifieeConst* few_[few];
-  std::unique_ptr<Entity::NotifieeConst*[]> many_;
-  std::uint32_t size_ = 0;
-  std::uint32_t next_ = 0;
-};
-
-}  // namespace
-
+// Those that hear of a change are the reactors that are registered when it is made. Each is held
+// until its turn is over, and one that nobody else holds by then is passed over.
 void Entity::deliver(AttributeId id, void const* key) {
   Ptr<Entity> const held(this);
-  Snapshot snapshot(reactors_);
+  if (firstReactor_ == lastReactor_) return tell(firstReactor_->ifItHears(id), id, key);
+  if (firstReactor_->next_ != lastReactor_) return deliverToMany(id, key);
+  Ptr<NotifieeConst> second = lastReactor_->ifItHears(id);
+  tell(firstReactor_->ifItHears(id), id, key);
+  tell(second, id, key);
+}
+
+[[gnu::noinline]] void Entity::deliverToMany(AttributeId id, void const* key) {
+  // Reactors of one entity are few: its logs and its watchers. They need no allocation.
+  Ptr<NotifieeConst> few[16];
+  auto const many =
+      reactors_ > std::size(few) ? std::make_unique<Ptr<NotifieeConst>[]>(reactors_) : nullptr;
+  Ptr<NotifieeConst>* const first = many ? many.get() : few;
+  Ptr<NotifieeConst>* end = first;
   for (NotifieeConst* reactor = firstReactor_; reactor; reactor = reactor->next_) {
-    if (id < reactor->hearsBelow_) snapshot.add(reactor);
+    if (Ptr<NotifieeConst> one = reactor->ifItHears(id)) *end++ = std::move(one);
   }
-  while (Ptr<NotifieeConst> const reactor = snapshot.next()) {
-    if (reactor->notifier_ != this) continue;  // it watches another one by now
-    try {
-      reactor->changed(id, key);
-    } catch (...) {
-      reactor->onNotificationException(id);
-    }
+  for (Ptr<NotifieeConst>* next = first; next != end; ++next)
+    tell(std::exchange(*next, {}), id, key);
+}
+
+[[gnu::always_inline]] inline void Entity::tell(Ptr<NotifieeConst> const& reactor, AttributeId id,
+                                                void const* key) {
+  if (!reactor || (reactor->references() == 1 && !reactor->isNondestructing())) return;
+  if (reactor->notifier_ != this) return;  // it watches another one by now
+  try {
+    reactor->changed(id, key);
+  } catch (...) {
+    reactor->onNotificationException(id);
   }
 }
 

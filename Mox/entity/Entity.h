@@ -59,6 +59,8 @@ class MOX_API Entity : public MapMember {
   void zeroReferencesIs(bool zero) override;
 
   std::uint32_t reactors() const { return reactors_; }
+  /// Asks memory ahead for the reactor that a change is going to reach last.
+  void moxPrefetchReactor() const { __builtin_prefetch(lastReactor_, 1); }
   /// The first stream adapter that fits, switched off or not; null if none does.
   template <class Fits>
   NotifieeConst* moxFindAdapter(Fits&& fits) const;
@@ -107,6 +109,8 @@ class MOX_API Entity : public MapMember {
   static MoxAttr const moxRows[];
 
   void deliver(AttributeId id, void const* key);
+  void deliverToMany(AttributeId id, void const* key);
+  void tell(Ptr<NotifieeConst> const& reactor, AttributeId id, void const* key);
   void endAdapters();
   /// Lets go of the reactors and of the members' links to it.
   void leave();
@@ -172,6 +176,7 @@ class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
   friend class Entity;
 
   std::uint16_t firstUnheard() const;
+  Ptr<NotifieeConst> ifItHears(AttributeId id) { return id < hearsBelow_ ? this : nullptr; }
   bool belongsInList() const;
   void link();
   void unlink();

@@ -106,6 +106,21 @@ void Demuxer::receivedIs(std::span<unsigned char const> bytes) {
   handling_ = false;
 }
 
+std::size_t Demuxer::lookAhead(std::span<unsigned char const> records) const {
+  EntityId ids[32];
+  if (!parts_->table.isLarge()) return std::size(ids);
+  std::size_t count = 0;
+  while (count < std::size(ids) && records.size() >= 4 + MsgHeader::size) {
+    In in(records);
+    std::uint32_t const length = in.nextU32();
+    ids[count++] = in.nextEntityId();
+    if (records.size() - 4 < length) break;
+    records = records.subspan(4 + length);
+  }
+  parts_->table.prefetch({ids, count});
+  return std::size(ids);
+}
+
 void Demuxer::handleInput() {
   std::span<unsigned char const> rest(input_);
   if (!greeted_) {
@@ -115,7 +130,8 @@ void Demuxer::handleInput() {
     greeted_ = true;
     rest = rest.subspan(8);
   }
-  while (!isClosed() && rest.size() >= 4) {
+  for (std::size_t ahead = 0; !isClosed() && rest.size() >= 4; --ahead) {
+    if (ahead == 0) ahead = lookAhead(rest);
     std::uint32_t const length = In(rest.first(4)).nextU32();
     if (length < MsgHeader::size || length > maxRecord) return close();
     if (rest.size() - 4 < length) break;

@@ -60,6 +60,8 @@ class MOX_API Demuxer : public PtrInterface {
   class Parts;
 
   void handleInput();
+  /// Prepares for the next records, and returns for how many at most.
+  std::size_t lookAhead(std::span<unsigned char const> records) const;
 
   Options const options_;
   Ptr<Out> const out_;

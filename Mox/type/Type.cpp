@@ -1,5 +1,6 @@
 #include "Mox/type/Type.h"
 
+#include <algorithm>
 #include <map>
 
 #include "Mox/type/GenericIf.h"
@@ -25,33 +26,13 @@ bool TypeTable::isA(TypeTable const& other) const {
   return false;
 }
 
-namespace {
-
-// Numbers follow the order of declaration, so a row is found by its place. Only the framework's own
-// tables and some enumerations have gaps.
-MoxAttr const* findHere(std::span<MoxAttr const> attributes, AttributeId id) {
-  if (attributes.empty()) return nullptr;
-  auto const distance = [&](AttributeId to) {
-    return static_cast<std::uint32_t>(to) - static_cast<std::uint32_t>(attributes.front().id);
-  };
-  if (distance(attributes.back().id) == attributes.size() - 1) {
-    return distance(id) < attributes.size() ? &attributes[distance(id)] : nullptr;
-  }
-  for (MoxAttr const& attribute : attributes) {
-    if (attribute.id == id) return &attribute;
-  }
-  return nullptr;
-}
-
-}  // namespace
-
 MoxAttr const* TypeTable::find(AttributeId id, TypeTable const** level) const {
   for (TypeTable const* table = this; table; table = table->base) {
-    bool const isKey = table->key && table->key->id == id;
-    if (MoxAttr const* const found = isKey ? table->key : findHere(table->attributes, id)) {
-      if (level) *level = table;
-      return found;
-    }
+    auto const row = std::ranges::find(table->attributes, id, &MoxAttr::id);
+    MoxAttr const* const found = row != table->attributes.end() ? &*row : table->key;
+    if (!found || found->id != id) continue;
+    if (level) *level = table;
+    return found;
   }
   return nullptr;
 }

@@ -127,7 +127,18 @@ struct MOX_API TypeTable {
   bool isA(TypeTable const& other) const;
 
   /// An attribute of the type or of one of its bases, or null. `level` gets the type that has it.
-  MoxAttr const* find(AttributeId id, TypeTable const** level = nullptr) const;
+  MoxAttr const* find(AttributeId id, TypeTable const** level) const;
+  [[gnu::always_inline]] MoxAttr const* find(AttributeId id) const {
+    // Numbers follow the order of declaration, so a row is found by its place. Only the framework's
+    // own tables and some enumerations have gaps.
+    for (TypeTable const* table = this; table; table = table->base) {
+      std::span<MoxAttr const> const rows = table->attributes;
+      if (rows.empty()) continue;
+      auto const place = static_cast<std::uint32_t>(id) - static_cast<std::uint32_t>(rows[0].id);
+      if (place < rows.size() && rows[place].id == id) return &rows[place];
+    }
+    return find(id, nullptr);
+  }
   MoxAttr const* find(std::string_view name) const;
   /// The name of such an attribute, or "unknown".
   char const* nameOf(AttributeId id) const;

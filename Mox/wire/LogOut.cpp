@@ -56,13 +56,19 @@ void Out::patch(std::size_t at, std::uint32_t value) {
 }
 
 Out::Record::Record(Out& out, MsgHeader const& header) : out_(out), start_(out.bytes().size()) {
-  out.put<std::uint32_t>(0);
-  out.put(header.entity);
-  out.put(static_cast<std::uint32_t>(header.attribute));
-  out.put(header.typedValue);
-  out.put(header.valueLength);
-  out.put(static_cast<std::uint32_t>(header.role));
-  out.put(header.detail);
+  constexpr std::size_t size = 4 + MsgHeader::size;
+  if (static_cast<std::size_t>(out.limit_ - out.end_) < size) out.grow(size);
+  unsigned char* at = std::exchange(out.end_, out.end_ + size) + 4;  // `end` knows the length
+  auto const put = [&](auto field) {
+    field = networkOrder(field);
+    std::memcpy(std::exchange(at, at + sizeof field), &field, sizeof field);
+  };
+  put(header.entity);
+  put(static_cast<std::uint32_t>(header.attribute));
+  put(header.typedValue);
+  put(header.valueLength);
+  put(static_cast<std::uint32_t>(header.role));
+  put(header.detail);
 }
 
 void Out::Record::sectionIs(Section section) {

@@ -31,6 +31,25 @@ void AdapterTable::open(Dir* published, Dir* replicas) {
   }
 }
 
+// From the id to the reactor, each step waits for memory. Taking all ids through one step before
+// the next lets them wait at the same time.
+void AdapterTable::prefetch(std::span<EntityId const> ids) const {
+  auto const forBindings = [&](auto&& visit) {
+    for (EntityId const id : ids) {
+      if (Binding const* const binding = byId_[isOwn(id)].slot(id).get()) visit(*binding);
+    }
+  };
+  auto const fetch = [](void const* object) {
+    for (int line = 0; line < 3; ++line) {
+      __builtin_prefetch(static_cast<char const*>(object) + 64 * line, 1);
+    }
+  };
+  for (EntityId const id : ids) __builtin_prefetch(&byId_[isOwn(id)].slot(id));
+  forBindings([&](Binding const& binding) { fetch(&binding); });
+  forBindings([&](Binding const& binding) { fetch(binding.entity()); });
+  forBindings([&](Binding const& binding) { binding.entity()->moxPrefetchReactor(); });
+}
+
 std::vector<Ptr<Binding>> AdapterTable::members(Binding const& owner) const {
   std::vector<Ptr<Binding>> found;
   forMembers(*owner.entity(), [&](Entity& member) {

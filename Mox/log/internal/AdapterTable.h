@@ -41,6 +41,11 @@ class AdapterTable {
     Binding* const found = binding(entity);
     return found && found->entityId() ? found : nullptr;
   }
+  /// Whether there are more bindings than the processor's cache is likely to hold.
+  bool isLarge() const { return byId_[0].size() + byId_[1].size() > 2048; }
+  /// Asks memory for what records about these ids are going to touch.
+  void prefetch(std::span<EntityId const> ids) const;
+
   /// The bindings that the entity's members have on this log.
   std::vector<Ptr<Binding>> members(Binding const& owner) const;
   /// Where an owner on this log holds the entity, if one does.

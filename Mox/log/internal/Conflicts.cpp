@@ -12,6 +12,10 @@ std::size_t hashOf(Binding const& binding, MoxAttr const& attribute, void const*
 
 }  // namespace
 
+bool Conflicts::Applying::hasKey(void const* key) const {
+  return binding_.collection(attribute_).keyOps().equals(key_, key);
+}
+
 void Conflicts::peerReceivedIs(std::uint64_t count) {
   peerReceived_ = count;
   if (count < lastWrite_ && writes_.size() < tidyAt_) return;

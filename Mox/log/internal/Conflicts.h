@@ -22,15 +22,12 @@ class Conflicts {
    public:
     Applying(Conflicts& of, Binding const& binding, MoxAttr const& attribute, void const* key,
              std::function<void()> const* onTold = nullptr)
-        : of_(of),
-          outer_(std::exchange(of.applying_, this)),
-          binding_(binding),
-          attribute_(attribute),
-          key_(key),
-          onTold_(onTold) {}
+        : of_(of), binding_(binding), attribute_(attribute), key_(key), onTold_(onTold) {
+      of.applying_ = this;
+    }
     Applying(Applying const&) = delete;
     Applying& operator=(Applying const&) = delete;
-    ~Applying() { of_.applying_ = outer_; }
+    ~Applying() { of_.applying_ = nullptr; }
 
     /// The binding hears of a change of the attribute or key. True for the first one, which is the
     /// received change itself; a later one is a reactor's.
@@ -43,8 +40,9 @@ class Conflicts {
    private:
     friend class Conflicts;
 
+    bool hasKey(void const* key) const;
+
     Conflicts& of_;
-    Applying* const outer_;
     Binding const& binding_;
     MoxAttr const& attribute_;
     void const* const key_;
@@ -53,14 +51,11 @@ class Conflicts {
   };
 
   /// The one that applies a change of that attribute or key, or null.
-  Applying* applying(Binding const& binding, MoxAttr const& attribute, void const* key) const {
-    for (Applying* one = applying_; one; one = one->outer_) {
-      if (&one->binding_ == &binding && &one->attribute_ == &attribute &&
-          (!key || binding.collection(attribute).keyOps().equals(one->key_, key))) {
-        return one;
-      }
-    }
-    return nullptr;
+  Applying* applying(Binding const& binding, AttributeId id, void const* key) const {
+    // One record is applied at a time, and it changes one attribute or key at a time.
+    Applying* const one = applying_;
+    if (!one || &one->binding_ != &binding || one->attribute_.id != id) return nullptr;
+    return !key || one->hasKey(key) ? one : nullptr;
   }
 
   /// The records that this end has read, the one being applied included.

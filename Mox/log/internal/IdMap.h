@@ -18,15 +18,19 @@ class IdMap {
     auto const found = others_.find(id);
     return found == others_.end() ? nullptr : found->second.get();
   }
+  /// Where `find` looks first. It may hold another binding, or none.
+  Ptr<Binding> const& slot(EntityId id) const { return slots_[index(id)]; }
+  std::size_t size() const { return size_; }
+
   /// Takes a binding whose id is not here yet.
   void insert(Binding& binding) {
     if (++size_ > slots_.size() / 2) resize(2 * slots_.size());
     put(&binding);
   }
   void erase(Binding const& binding) {
-    Ptr<Binding>& slot = slots_[index(binding.entityId())];
-    if (slot.get() == &binding) {
-      slot = nullptr;
+    Ptr<Binding>& first = slots_[index(binding.entityId())];
+    if (first.get() == &binding) {
+      first = nullptr;
     } else {
       others_.erase(binding.entityId());
     }
@@ -48,8 +52,8 @@ class IdMap {
     return static_cast<std::size_t>(id / firstGivenId) & (slots_.size() - 1);
   }
   void put(Ptr<Binding> binding) {
-    Ptr<Binding>& slot = slots_[index(binding->entityId())];
-    Ptr<Binding>& place = slot ? others_[binding->entityId()] : slot;
+    Ptr<Binding>& first = slots_[index(binding->entityId())];
+    Ptr<Binding>& place = first ? others_[binding->entityId()] : first;
     place = std::move(binding);
   }
   void resize(std::size_t count) {

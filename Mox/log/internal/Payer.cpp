@@ -79,7 +79,7 @@ bool Payer::pass(Binding& binding, Debts& debts) {
 
 bool Payer::payCollection(Binding& binding, CollectionDebt& debt) {
   if (debt.walk == Walk::owed || debt.walk == Walk::open) {
-    if (!walk(binding, debt)) return false;
+    if (!walk(binding, debt)) return writer_.hasRoom();
     debt.thisPass.append(debt.nextPass);
   } else if (debt.thisPass.empty()) {
     debt.thisPass.append(debt.nextPass);
@@ -113,9 +113,11 @@ bool Payer::walk(Binding& binding, CollectionDebt& debt) {
     debt.walk = Walk::open;
   }
   MapIterator at(members, debt.resumeAt ? members.from(debt.resumeAt->get()) : members.first());
-  for (; at; at.advance()) {
+  // Where one target is still to be announced, the next ones mostly are. Letting their owners have
+  // a turn first is much cheaper than waiting for each.
+  for (std::uint32_t const unlisted = debt.unlisted; at; at.advance()) {
     void const* const key = members.keyOf(*at.member());
-    if (!writer_.hasRoom()) {
+    if (!writer_.hasRoom() || debt.unlisted > unlisted) {
       debt.resumeAt.emplace(members.keyOps(), key);
       return false;
     }

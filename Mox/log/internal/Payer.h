@@ -19,8 +19,9 @@ class Payer {
   // Each returns false where it stops for lack of room.
   bool pass(Binding& binding, Debts& debts);
   bool payCollection(Binding& binding, CollectionDebt& debt);
-  bool walk(Binding& binding, CollectionDebt& debt);
 
+  /// False if it is to go on at a later turn.
+  bool walk(Binding& binding, CollectionDebt& debt);
   void turn(Debts& debts);
   void payKey(Binding& binding, CollectionDebt& debt, void const* key, bool inWalk);
   void writeMarker(Binding const& binding, CollectionDebt const& debt, AttrTransactionType type);

@@ -41,13 +41,22 @@ void Receiver::guarded(Binding& binding, MoxAttr const& attribute, void const* k
   }
 }
 
-bool Receiver::wins(Binding& binding, MoxAttr const& attribute, void const* key) {
+inline bool Receiver::wins(Binding& binding, MoxAttr const& attribute, void const* key) {
   if (conflicts_.prevails(binding, attribute, key)) return false;
   binding.overwritten(attribute, key);
   return true;
 }
 
 void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
+  // Nearly every record is that of a setting.
+  MoxAttr const* const row = binding.table().find(header.attribute);
+  if (row && row->isSent() && !row->isCollection() && !binding.isDirectory()) {
+    return receiveSetting(binding, *row, in);
+  }
+  receiveOther(binding, header, in);
+}
+
+[[gnu::noinline]] void Receiver::receiveOther(Binding& binding, MsgHeader const& header, In& in) {
   switch (header.attribute) {
     case transactionId:
       return receiveMarker(binding, in);
@@ -61,7 +70,6 @@ void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
   if (binding.isDirectory() && !isRemoval) {
     throwRangeException("a directory's entries come with their types");
   }
-  if (!attribute.isCollection()) return receiveSetting(binding, attribute, in);
   if (attribute.kind != Kind::owned || isRemoval) {
     return receiveKey(binding, attribute, isRemoval, in);
   }
@@ -72,7 +80,7 @@ void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
   receiveMember(binding, attribute, {type, arguments, id, listingOf(header), bytes});
 }
 
-void Receiver::set(Binding& binding, MoxAttr const& attribute, void const* value) {
+inline void Receiver::set(Binding& binding, MoxAttr const& attribute, void const* value) {
   if (!wins(binding, attribute, nullptr)) return;
   Conflicts::Applying const applying(conflicts_, binding, attribute, nullptr);
   attribute.set(binding.entity(), nullptr, value);
@@ -87,7 +95,7 @@ void Receiver::receiveSetting(Binding& binding, MoxAttr const& attribute, In& in
   });
 }
 
-void Receiver::receivePiece(Binding& binding, MoxAttr const& attribute, In& in) {
+[[gnu::noinline]] void Receiver::receivePiece(Binding& binding, MoxAttr const& attribute, In& in) {
   if (!in.unread() && binding.flowIn() && binding.flowIn()->texts.contains(attribute.id)) return;
   std::optional<std::string> text = takePieces(binding, attribute);
   RecordReader::Piece const piece = reader_.piece(in);

@@ -34,6 +34,7 @@ class Receiver {
 
   void set(Binding& binding, MoxAttr const& attribute, void const* value);
   void receiveSetting(Binding& binding, MoxAttr const& attribute, In& in);
+  void receiveOther(Binding& binding, MsgHeader const& header, In& in);
   void receivePiece(Binding& binding, MoxAttr const& attribute, In& in);
   void receiveKey(Binding& binding, MoxAttr const& attribute, bool isRemoval, In& in);
   /// False if the entity that it names is not known.

@@ -20,13 +20,11 @@ bool awaitsWalk(Binding const& binding, MoxAttr const& attribute) {
 }  // namespace
 
 void Sender::changed(Binding& binding, AttributeId id, void const* key) {
+  Conflicts::Applying* const applying = conflicts_.applying(binding, id, key);
+  if (applying && applying->tell()) return;
   MoxAttr const* const attribute = binding.table().find(id);
-  if (!attribute || !attribute->isSent()) {
-    if (id == Entity::parentId) parentChanged(binding);
-    return;
-  }
-  Conflicts::Applying* const applying = conflicts_.applying(binding, *attribute, key);
-  if (!applying || !applying->tell()) send(binding, *attribute, key);
+  if (attribute && attribute->isSent()) return send(binding, *attribute, key);
+  if (id == Entity::parentId) parentChanged(binding);
 }
 
 void Sender::tell(Binding& binding, AttributeId id, void const* key) {
@@ -44,21 +42,24 @@ void Sender::tell(Binding& binding, AttributeId id, void const* key) {
 void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
   // Without an id it owes everything or, since the peer has refused it, nothing.
   if (!binding.entityId() || binding.has(Binding::outputMuted)) return;
-  if (binding.isDirectory()) {
-    if (!key) return;
-    if (!binding.collection(attribute).find(key)) waiters_.doubt();  // it may keep another parent
-  }
+  if (binding.isDirectory() && !key) return;
   if (binding.has(Binding::readOnly)) Binding::doThrowReadOnly(&attribute);
-  if (key) {
-    binding.confirm(attribute, key);
-    if (binding.has(Binding::noAnnounce) && isListed(binding, attribute, key)) return;
-  }
-  if (binding.mayWrite() && writer_.hasRoom() && !binding.has(Binding::alwaysDefer) &&
-      !conflicts_.applying(binding, attribute, key) && !awaitsWalk(binding, attribute)) {
-    writeNow(binding, attribute, key);
-  } else {
-    owe(binding, attribute, key);
-  }
+  bool const isNow = binding.mayWrite() && writer_.hasRoom() &&
+                     !binding.has(Binding::alwaysDefer) &&
+                     !conflicts_.applying(binding, attribute.id, key);
+  if (key) return sendKey(binding, attribute, key, isNow && !awaitsWalk(binding, attribute));
+  if (!isNow) return binding.owe(attribute, nullptr);
+  writeSetting(binding, attribute);
+  if (binding.debts()) binding.review();
+}
+
+[[gnu::noinline]] void Sender::sendKey(Binding& binding, MoxAttr const& attribute, void const* key,
+                                       bool isNow) {
+  // An entity that leaves a directory may keep another one as its parent, and so tell nobody.
+  if (binding.isDirectory() && !binding.collection(attribute).find(key)) waiters_.doubt();
+  binding.confirm(attribute, key);
+  if (binding.has(Binding::noAnnounce) && isListed(binding, attribute, key)) return;
+  isNow ? writeKey(binding, attribute, key) : oweKey(binding, attribute, key);
 }
 
 bool Sender::isListed(Binding const& owner, MoxAttr const& attribute, void const* key) const {
@@ -71,8 +72,8 @@ bool Sender::isListed(Binding const& owner, MoxAttr const& attribute, void const
 
 // Keys that come and go while the peer does not read must not pile up. The announcing end replaces
 // them by a walk. The other end cannot, so it forgets those of which the peer has never heard.
-void Sender::owe(Binding& binding, MoxAttr const& attribute, void const* key) {
-  if (!key || binding.isAnnouncer()) return binding.owe(attribute, key);
+void Sender::oweKey(Binding& binding, MoxAttr const& attribute, void const* key) {
+  if (binding.isAnnouncer()) return binding.owe(attribute, key);
   CollectionDebt& debt = binding.debtsIs().collectionIs(attribute, binding.collection(attribute));
   MapMember const* const member = debt.members.find(key);
   KeyDebt const* const earlier = debt.keys[key];
@@ -80,16 +81,11 @@ void Sender::owe(Binding& binding, MoxAttr const& attribute, void const* key) {
   KeyDebt& owed = debt.owe(key);
   if (!earlier && member && member->moxIsNew()) {
     owed.isNewToPeer = !conflicts_.isUnread(binding, attribute, key) &&
-                       !conflicts_.applying(binding, attribute, key);
+                       !conflicts_.applying(binding, attribute.id, key);
   }
 }
 
-void Sender::writeNow(Binding& binding, MoxAttr const& attribute, void const* key) {
-  if (!key) {
-    writeSetting(binding, attribute);
-    if (binding.debts()) binding.review();
-    return;
-  }
+void Sender::writeKey(Binding& binding, MoxAttr const& attribute, void const* key) {
   // Between the markers of a walk the peer waits for the whole state of what is announced.
   CollectionDebt const* const debt = binding.debt(attribute);
   bool const whole = debt && debt->walk != CollectionDebt::Walk::none;
@@ -111,7 +107,7 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
   }
 }
 
-void Sender::writeText(Binding& binding, MoxAttr const& attribute) {
+[[gnu::noinline]] void Sender::writeText(Binding& binding, MoxAttr const& attribute) {
   String8 const& text = *static_cast<String8 const*>(attribute.field(binding.entity()));
   std::size_t sent = 0;
   if (SettingDebt const* const debt =
@@ -157,7 +153,7 @@ void Sender::writeOrphan(Binding& binding) {
   }
 }
 
-void Sender::parentChanged(Binding& binding) {
+[[gnu::noinline]] void Sender::parentChanged(Binding& binding) {
   if (binding.isDirectory()) return;
   if (binding.entity()->parent()) return binding.holdsForCallerIs(false);
   binding.isRefused = false;       // as a member; it may be welcome by itself

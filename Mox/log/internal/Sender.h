@@ -24,8 +24,9 @@ class Sender {
 
  private:
   void send(Binding& binding, MoxAttr const& attribute, void const* key);
-  void writeNow(Binding& binding, MoxAttr const& attribute, void const* key);
-  void owe(Binding& binding, MoxAttr const& attribute, void const* key);
+  void sendKey(Binding& binding, MoxAttr const& attribute, void const* key, bool isNow);
+  void writeKey(Binding& binding, MoxAttr const& attribute, void const* key);
+  void oweKey(Binding& binding, MoxAttr const& attribute, void const* key);
   bool isListed(Binding const& owner, MoxAttr const& attribute, void const* key) const;
   void writeText(Binding& binding, MoxAttr const& attribute);
   void parentChanged(Binding& binding);
