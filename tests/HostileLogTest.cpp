@@ -3,44 +3,11 @@
 
 #include <deque>
 
-#include "tests/LogFixture.h"
+#include "tests/Records.h"
 
 namespace {
 
-using test::Bytes;
-using test::Connection;
-using test::LogTest;
-using test::make;
-using test::Ptr;
-
-using Mox::NboAttrLog::Out;
-
-/// One record by hand.
-Bytes record(Mox::NboAttrLog::EntityId entity, Mox::AttributeId attribute, Bytes const& payload,
-             std::uint32_t word = 0) {
-  Ptr<Out> const out = make<Out>();
-  Mox::NboAttrLog::MsgHeader header{entity, attribute};
-  header.role = Mox::NboAttrLog::Role{word};
-  Out::Record record(*out, header);
-  out->putBytes(payload.data(), payload.size());
-  record.end();
-  return Bytes(out->bytes().begin(), out->bytes().end());
-}
-
-Bytes operator+(Bytes a, Bytes const& b) {
-  a.insert(a.end(), b.begin(), b.end());
-  return a;
-}
-
-Bytes number(std::uint64_t value, int bytes) {
-  Bytes result;
-  while (bytes-- > 0) result.push_back(static_cast<unsigned char>(value >> (8 * bytes)));
-  return result;
-}
-
-Bytes text(std::string const& value) {
-  return number(value.size(), 4) + Bytes(value.begin(), value.end());
-}
+using namespace test;
 
 class HostileLog : public LogTest {
  protected:

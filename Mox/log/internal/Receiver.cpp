@@ -87,8 +87,8 @@ inline void Receiver::set(Binding& binding, MoxAttr const& attribute, void const
 }
 
 void Receiver::receiveSetting(Binding& binding, MoxAttr const& attribute, In& in) {
+  if (attribute.type->isText) return receivePiece(binding, attribute, in);
   guarded(binding, attribute, nullptr, 0, [&] {
-    if (attribute.type->isText) return receivePiece(binding, attribute, in);
     AnyValue value(*attribute.type);
     reader_.value(*attribute.type, value.get(), in);
     set(binding, attribute, value.get());
@@ -96,20 +96,23 @@ void Receiver::receiveSetting(Binding& binding, MoxAttr const& attribute, In& in
 }
 
 [[gnu::noinline]] void Receiver::receivePiece(Binding& binding, MoxAttr const& attribute, In& in) {
-  if (!in.unread() && binding.flowIn() && binding.flowIn()->texts.contains(attribute.id)) return;
+  // Taken first, so that a piece drops them whatever it is refused for.
   std::optional<std::string> text = takePieces(binding, attribute);
-  RecordReader::Piece const piece = reader_.piece(in);
-  if (piece.isFirst) text.emplace();
-  if (!text) throwRangeException("a piece of a text without its first");
-  if (piece.bytes.size() > maxText - text->size()) throwRangeException("a text that is too long");
-  if (!piece.isLast || !piece.isFirst) *text += piece.bytes;
-  if (piece.isLast) {
-    AnyValue value(*attribute.type);
-    *static_cast<String8*>(value.get()) = piece.isFirst ? piece.bytes : *text;
-    set(binding, attribute, value.get());
-  } else {
-    binding.flowInIs().texts[attribute.id] = std::move(*text);
-  }
+  guarded(binding, attribute, nullptr, 0, [&] {
+    // A record without payload adds nothing to a text that has begun.
+    auto const piece = text && !in.unread() ? RecordReader::Piece() : reader_.piece(in);
+    if (piece.isFirst) text.emplace();
+    if (!text) throwRangeException("a piece of a text without its first");
+    if (piece.bytes.size() > maxText - text->size()) throwRangeException("a text that is too long");
+    if (!piece.isLast || !piece.isFirst) *text += piece.bytes;
+    if (piece.isLast) {
+      AnyValue value(*attribute.type);
+      *static_cast<String8*>(value.get()) = piece.isFirst ? piece.bytes : *text;
+      set(binding, attribute, value.get());
+    } else {
+      binding.flowInIs().texts[attribute.id] = std::move(*text);
+    }
+  });
   binding.channelModeIs(Mode::changed);
 }
 

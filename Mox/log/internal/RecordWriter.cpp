@@ -25,12 +25,17 @@ std::uint32_t plainSize(MoxAttr const& attribute, Collection const& members, boo
 }  // namespace
 
 template <class Write>
-void RecordWriter::writeState(Binding const& binding, MoxAttr const& attribute, void const* key,
-                              MsgHeader const& header, Write&& write) {
+void RecordWriter::writeRecord(MsgHeader const& header, Write&& write) {
   writeReceived();
   Out::Record record(*out_, header);
   write();
   record.end();
+}
+
+template <class Write>
+void RecordWriter::writeState(Binding const& binding, MoxAttr const& attribute, void const* key,
+                              MsgHeader const& header, Write&& write) {
+  writeRecord(header, write);
   if (!binding.isAnnouncer()) conflicts_.wrote(binding, attribute, key, out_->records());
 }
 
@@ -44,11 +49,15 @@ std::size_t RecordWriter::writePiece(Binding const& binding, MoxAttr const& attr
                                      String8 const& text, std::size_t from) {
   std::string_view const piece = text.view().substr(from, maxPiece);
   std::size_t const next = from + piece.size();
-  writeState(binding, attribute, nullptr, headerOf(binding, attribute.id), [&] {
-    out_->put<std::uint8_t>((from == 0 ? firstPiece : 0) | (next == text.length() ? lastPiece : 0));
+  bool const isLast = next == text.length();
+  auto const write = [&] {
+    out_->put<std::uint8_t>((from == 0 ? firstPiece : 0) | (isLast ? lastPiece : 0));
     out_->put(static_cast<std::uint32_t>(piece.size()));
     out_->putBytes(piece.data(), piece.size());
-  });
+  };
+  MsgHeader const header = headerOf(binding, attribute.id);
+  // Only the last piece is a write that the peer is going to apply: the text may yet be given up.
+  isLast ? writeState(binding, attribute, nullptr, header, write) : writeRecord(header, write);
   return next;
 }
 

@@ -40,6 +40,8 @@ class RecordWriter {
   }
 
  private:
+  template <class Write>
+  void writeRecord(MsgHeader const& header, Write&& write);
   /// A record of the state of an attribute or key, with the payload that `write` gives it.
   template <class Write>
   void writeState(Binding const& binding, MoxAttr const& attribute, void const* key,

@@ -48,7 +48,9 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
                      !binding.has(Binding::alwaysDefer) &&
                      !conflicts_.applying(binding, attribute.id, key);
   if (key) return sendKey(binding, attribute, key, isNow && !awaitsWalk(binding, attribute));
-  if (!isNow) return binding.owe(attribute, nullptr);
+  // A text that was given up is owed again once it changes.
+  if (!isNow || binding.debts()) binding.owe(attribute, nullptr);
+  if (!isNow) return;
   writeSetting(binding, attribute);
   if (binding.debts()) binding.review();
 }
