@@ -1,5 +1,5 @@
-// Two processes share the configuration of a port. One publishes it and changes it; the other holds
-// a replica and prints every change that it hears.
+// Two processes share the configuration of a bridge. One publishes it and changes it; the other
+// holds a replica and prints the changes that it hears.
 
 #include <poll.h>
 #include <sys/socket.h>
@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <iostream>
+#include <map>
 
 #include "Mox/log/Connection.h"
 #include "Stp/StpConfig.h"
@@ -30,13 +31,18 @@ void flush(Connection& connection, int socket) {
 
 void publish(int socket) {
   auto const published = Mox::make<Mox::Dir>("agent");
-  auto const port = Mox::make<Stp::PortConfig>("Et1");
-  published->entityIs(port);
+  auto const config = Stp::configFactory("bridge");
+  config->bridgeNameIs("core");
+  config->stpiConfigIs("Mst")->mstiConfigIs("Mst1", Stp::InstanceId(1))->mstiPortConfigIs("Et1");
+  config->backupIntfConfigIs("Et3", "Et4");
+  auto const port = config->portConfigIs("Et1");
+  published->entityIs(config);
 
   Connection connection(published, nullptr);
   flush(connection, socket);  // the first state; changes made before it would be part of it
   for (std::uint32_t hello : {1, 5, 10}) port->portHelloTimeIs(hello);
   port->guardIs(Stp::PortConfig::IntfGuardState::rootguardEnabled);
+  config->maxAgeIs(30);
   flush(connection, socket);
 }
 
@@ -51,22 +57,44 @@ struct PortWatch : Stp::PortConfig::Notifiee {
   }
 };
 
-struct PortsWatch : Mox::Dir::Notifiee {
+struct BridgeWatch : Stp::Config::Notifiee {
+  void onBridgeName() override {
+    std::cout << name() << " is called " << notifier()->bridgeName() << std::endl;
+  }
+  void onMaxAge() override {
+    std::cout << name() << " has a maximum age of " << notifier()->maxAge() << " s" << std::endl;
+  }
+  void onBackupIntfConfig(Mox::Name key) override {
+    if (auto const pair = notifier()->backupIntfConfig(key)) {
+      std::cout << key << " is backed up by " << pair->backupIntfName() << std::endl;
+    }
+  }
+  void onStpiConfig(Mox::Name key) override {
+    if (notifier()->stpiConfig(key))
+      std::cout << name() << " has the instance " << key << std::endl;
+  }
+  void onPortConfig(Mox::Name key) override {
+    ports[key] = Mox::watch<PortWatch>(notifier()->portConfig(key));
+  }
+  std::map<Mox::Name, Mox::Ptr<PortWatch>> ports;
+};
+
+struct RootsWatch : Mox::Dir::Notifiee {
   void onEntity(Mox::Name name) override {
     std::cout << name << " appears" << std::endl;
-    port = Mox::watch<PortWatch>(notifier()->entity(name));
+    bridge = Mox::watch<BridgeWatch>(notifier()->entity(name));
   }
-  Mox::Ptr<PortWatch> port;
+  Mox::Ptr<BridgeWatch> bridge;
 };
 
 void watch(int socket) {
   auto const replicas = Mox::make<Mox::Dir>("replicas");
-  auto const ports = Mox::watch<PortsWatch>(replicas);
+  auto const roots = Mox::watch<RootsWatch>(replicas);
   Connection connection(nullptr, replicas);
   while (pump(connection, socket)) {
   }
-  std::cout << "the publisher has left; " << replicas->entity("Et1")->name() << " stays as it was"
-            << std::endl;
+  std::cout << "the publisher has left; " << replicas->entity("bridge")->name()
+            << " stays as it was" << std::endl;
 }
 
 int main() {

@@ -11,6 +11,7 @@
 
 #include <iostream>
 
+#include "Stp/StpStatus.h"
 #include "tests/RandomRun.h"
 
 namespace {
@@ -28,6 +29,8 @@ std::vector<Mox::TypeTable const*> roots() {
 std::vector<Scenario> scenarios() {
   auto const configuration =
       roots<Stp::PortConfig, Stp::PortModeConfig, Stp::StpiConfig, Stp::StpiConfig>();
+  auto const bridges = roots<Stp::Config, Stp::Input::ExternalConfig, Stp::Input::ConfigReq,
+                             Stp::BackupIntfStatus>();
   auto const instance = roots<Stp::StpiConfig>();  // alone, so that writes meet more often
   return {
       {"ThePublisherWrites", Writers::publisher, configuration},
@@ -39,6 +42,11 @@ std::vector<Scenario> scenarios() {
       {"AllWrite", Writers::all, configuration},
       {"AllWriteAnInstance", Writers::all, instance},
       {"AllWriteAndPublishersRefuse", Writers::all, configuration, Adapter::readOnlyRemote},
+      {"ThePublisherWritesBridges", Writers::publisher, bridges},
+      {"EachKeyOfBridgesHasOneWriter", Writers::oneEach, bridges},
+      {"AllWriteBridges", Writers::all, bridges},
+      {"AllWriteOneBridge", Writers::all, roots<Stp::Config>()},
+      {"AllWriteBridgesAndPublishersRefuse", Writers::all, bridges, Adapter::readOnlyRemote},
   };
 }
 

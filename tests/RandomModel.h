@@ -70,9 +70,9 @@ class Random {
 
   Mox::String8 text(bool few) {
     if (oneIn(8)) return "";
-    if (few || !oneIn(8)) return Mox::format("n%d", below(few ? 3 : 8));
-    std::string text(below(20000), ' ');
-    for (char& letter : text) letter = static_cast<char>('a' + below(26));
+    if (few || !oneIn(3)) return Mox::format("n%d", below(few ? 3 : 8));
+    std::string text(below(4 * Mox::NboAttrLog::maxPiece), ' ');
+    for (std::size_t i = 0; i < text.size(); i += 100) text[i] = static_cast<char>('a' + below(26));
     return text.c_str();
   }
 

@@ -91,8 +91,9 @@ Ptr<Entity> EntityCollection::is(Entity& owner, AttributeId id, Name const& name
                                  std::span<void const* const> arguments) {
   OwnerOperations const* const operations = ownerOperations();
   if (!operations) return findOrCreate(owner, id, name, arguments);
-  return takesName() ? operations->is(owner, &name, arguments.data())
-                     : operations->is(owner, arguments.front(), arguments.data() + 1);
+  return ValidPtr<Entity>(takesName()
+                              ? operations->is(owner, &name, arguments.data())
+                              : operations->is(owner, arguments.front(), arguments.data() + 1));
 }
 
 Ptr<Entity> EntityCollection::findOrCreate(Entity& owner, AttributeId id, Name const& name,

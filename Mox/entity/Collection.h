@@ -290,7 +290,7 @@ class MOX_API EntityCollection : public Collection {
                              std::span<void const* const> arguments) = 0;
 
   /// Finds the member or makes it. One with other constructor arguments raises the name-in-use
-  /// error. Null if the owner's override gives none.
+  /// error. An override that gives none raises a range error.
   Ptr<Entity> is(Entity& owner, AttributeId id, Name const& name,
                  std::span<void const* const> arguments);
   /// Puts in an entity of the members' type that exists already, and tells nobody.

@@ -1,0 +1,492 @@
+// The bridge's configuration, the tree that sessions write, and backup pairs.
+
+#include <sstream>
+
+#include "Stp/StpStatus.h"
+#include "tests/LogFixture.h"
+#include "tests/Outcome.h"
+
+namespace {
+
+namespace Input = Stp::Input;
+using Mox::GenericIf;
+using Mox::make;
+using Mox::MoxType;
+using Mox::Name;
+using Mox::Ptr;
+using Mox::String8;
+using test::Bytes;
+using Op = GenericIf::AttributeOp;
+
+template <class T>
+Ptr<GenericIf> wrap(T const& value) {
+  return Mox::valueOps<T>.table().type()->genericIf(&value, true);
+}
+
+Ptr<GenericIf> list(GenericIf::List const& arguments) { return make<GenericIf::List_>(arguments); }
+
+struct Declared {
+  char const* type;
+  char const* base;
+  bool isRoot;
+  char const* attributes;  // number, name and first value; "-" is a collection, "!" cannot be set
+};
+
+Declared const declared[] = {
+    {"Stp::BackupIntfConfig", "Mox::Entity", false,
+     "258 backupIntfName 'Et2'!, 259 backupPreferredVlans -, 260 preemptionDelay 0, "
+     "261 defaultPreemptionDelay 0!, 262 macMoveBurst 0, 263 defaultMacMoveBurst 0!, "
+     "264 interMacMoveBurstDelay 20, 265 defaultInterMacMoveBurstDelay 20!, "
+     "266 initialMacMoveDelay 0, 267 defaultInitialMacMoveDelay 0!, "
+     "268 dstMacAddress ff:ff:ff:ff:ff:ff, 269 defaultDstMacAddress ff:ff:ff:ff:ff:ff!, "},
+    {"Stp::BackupIntfStatus", "Mox::Entity", false,
+     "258 backupIntfName 'Et2'!, 259 primaryState 'backupIntfInactive', "
+     "260 backupState 'backupIntfInactive', 261 primaryActiveVlan -, 262 backupActiveVlan -, "},
+    {"Stp::ConfigBase", "Mox::Entity", false,
+     "258 maxAge 20, 259 maxAgeLow 6!, 260 maxAgeHigh 40!, 261 defaultMaxAge 20!, "
+     "262 bridgeForwardDelay 15, 263 minBridgeForwardDelay 4!, 264 maxBridgeForwardDelay 30!, "
+     "265 defaultBridgeForwardDelay 15!, 266 defaultForceProtocolVersion 'mstp'!, "
+     "267 forceProtocolVersion 'mstp', 268 version 'none', 269 loopGuardEnabled false, "
+     "270 loopGuardEnabledDefault false!, 271 portChannelGuardEnabledDefault false!, "
+     "272 portChannelGuardEnabled false, 273 txHoldCount 6, 274 minTxHoldCount 1!, "
+     "275 maxTxHoldCount 10!, 276 defaultTxHoldCount 6!, 277 maxHops 20, 278 maxHopsLow 1!, "
+     "279 maxHopsHigh 40!, 280 defaultMaxHops 20!, 281 bridgeHelloTime 2000, "
+     "282 minBridgeHelloTime 200!, 283 maxBridgeHelloTime 10000!, "
+     "284 defaultBridgeHelloTime 2000!, 285 rateLimitInterval 0, 286 rateLimitMaxCount 0, "
+     "287 rateLimitEnabled true, 288 rateLimitEnabledDefault true!, 289 bridgeAssurance true, "
+     "290 bridgeAssuranceDefault true!, 291 portfastBpduguard false, "
+     "292 portfastBpduguardDefault false!, 293 portfastBpdufilter false, "
+     "294 portfastBpdufilterDefault false!, 295 mstConfigSpec Value('Stp::MstConfigSpec', "
+     "** {'regionId': '', 'configRevision': 0, 'vidToMstiMap': ''}), "
+     "296 spanTreeLogging 'loggingOff', 297 spanTreeLoggingDefault 'loggingOff'!, "
+     "298 backupIntfConfig -, 299 backupToBackupIntfConfig -, 300 disabledVlan -, "
+     "301 mstPvstBorder false, 302 mstPvstBorderDefault false!, 303 maxPvstPerPort 256, "
+     "304 defaultMaxPvstPerPort 256!, 305 maxPvstPerPortLow 64!, 306 maxPvstPerPortHigh 1024!, "},
+    {"Stp::Config", "Stp::ConfigBase", true,
+     "386 bridgeAddr 00:00:00:00:00:00, 387 bridgeName '', 388 migrateTime 3, 389 portConfig -, "
+     "390 stpiConfig -, 391 counterUpdateRequestTime 0, 392 rcvdInfoWhileReset 0, "
+     "393 rcvdInfoWhileExpiry 0, "},
+    {"Stp::Input::PortConfig", "Stp::PortConfigBase", true, ""},
+    {"Stp::Input::MstiPortConfig", "Stp::MstiPortConfigBase", false, ""},
+    {"Stp::Input::MstiConfig", "Stp::MstiConfigBase", false, "386 mstiPortConfig -, "},
+    {"Stp::Input::StpiPortConfig", "Stp::StpiPortConfigBase", false, ""},
+    {"Stp::Input::StpiConfig", "Mox::Entity", true, "258 stpiPortConfig -, 259 mstiConfig -, "},
+    {"Stp::Input::Config", "Stp::ConfigBase", true,
+     "386 portConfig -, 387 stpiConfig -, 388 bridgeAddr 00:00:00:00:00:00, "},
+    {"Stp::Input::ConfigReq", "Mox::Entity", true, "258 counterUpdateRequestTime 0, "},
+    {"Stp::Input::ExternalConfig", "Stp::Input::Config", true,
+     "514 counterUpdateRequestTime 0, 515 rcvdInfoWhileReset 0, 516 rcvdInfoWhileExpiry 0, "
+     "517 rcvdInfoWhileExpiryDefault 30, "},
+};
+
+/// An entity of the type with that full name, and named after it.
+Ptr<Mox::Entity> newEntity(char const* type) {
+  Mox::TypeTable const& table = Mox::ValidPtr<MoxType const>(MoxType::typeNode(type))->table();
+  String8 const backup = "Et2";
+  Stp::InstanceId const instance(7);
+  void const* const argument =
+      table.find("instanceId") ? static_cast<void const*>(&instance) : &backup;
+  return table.make(type, &argument);
+}
+
+TEST(Config, TypesStartAsDeclared) {
+  for (Declared const& each : declared) {
+    SCOPED_TRACE(each.type);
+    Ptr<Mox::Entity> const entity = newEntity(each.type);
+    MoxType const& type = *entity->fwkType();
+    std::ostringstream found;
+    for (Mox::MoxAttr const& row : type.table().attributes) {
+      found << row.id << ' ' << row.name << ' ';
+      if (row.isCollection()) {
+        found << "-, ";
+      } else {
+        found << row.type->text(row.field(entity.get())) << (row.isReadOnly() ? "!, " : ", ");
+      }
+    }
+    EXPECT_EQ(found.str(), each.attributes);
+    EXPECT_STREQ(type.base()->table().name, each.base);
+    std::string const shortName = std::strrchr(each.type, ':') + 1;
+    EXPECT_EQ(type.name().view(), shortName);
+
+    EXPECT_EQ(outcome([&] { return type.newEntity(Name("new"))->fwkType()->table().name; }),
+              each.isRoot ? each.type : "Mox::TypeException: " + shortName);
+    auto const fromList = [&] {
+      return type.genericIf(list({wrap(Name("new"))}).get(), true)->type()->table().name;
+    };
+    EXPECT_EQ(outcome(fromList) == each.type, each.isRoot);
+  }
+}
+
+TEST(Config, LimitsHoldAtBothEnds) {
+  using Config = Stp::ConfigBase;
+  struct {
+    void (*set)(Config&, unsigned);
+    unsigned low, high;
+    char const* message;
+  } const cases[] = {
+      {[](Config& c, unsigned n) { c.maxAgeIs(n); }, 6, 40,
+       "ConfigBase::maxAge < ConfigBase::maxAgeLow or > ConfigBase::maxAgeHigh not allowed"},
+      {[](Config& c, unsigned n) { c.bridgeForwardDelayIs(n); }, 4, 30,
+       "ConfigBase::bridgeForwardDelay < ConfigBase::minBridgeForwardDelay or > "
+       "ConfigBase::maxBridgeForwardDelay not allowed"},
+      {[](Config& c, unsigned n) { c.txHoldCountIs(Stp::PacketsPerSecond(std::uint8_t(n))); }, 1,
+       10,
+       "ConfigBase::txHoldCount < ConfigBase::minTxHoldCount or > ConfigBase::maxTxHoldCount not "
+       "allowed"},
+      {[](Config& c, unsigned n) { c.maxHopsIs(std::uint8_t(n)); }, 1, 40,
+       "ConfigBase::maxHops < ConfigBase::maxHopsLow or > ConfigBase::maxHopsHigh not allowed"},
+      {[](Config& c, unsigned n) { c.bridgeHelloTimeIs(n); }, 200, 10000,
+       "ConfigBase::bridgeHelloTime < ConfigBase::minBridgeHelloTime or > "
+       "ConfigBase::maxBridgeHelloTime not allowed"},
+      {[](Config& c, unsigned n) { c.maxPvstPerPortIs(std::uint16_t(n)); }, 64, 1024,
+       "ConfigBase::maxPvstPerPort < ConfigBase::maxPvstPerPortLow or > "
+       "ConfigBase::maxPvstPerPortHigh not allowed"},
+  };
+  auto const config = Stp::configFactory("bridge");
+  auto const state = [&] { return test::describe(*config, [](auto&) { return true; }); };
+  for (auto const& each : cases) {
+    SCOPED_TRACE(each.message);
+    for (auto const& [limit, beyond] :
+         {std::pair(each.low, each.low - 1), std::pair(each.high, each.high + 1)}) {
+      std::string const before = state();
+      EXPECT_EQ(outcome([&] { return each.set(*config, beyond), ""; }),
+                std::string("Mox::RangeException: ") + each.message);
+      EXPECT_EQ(state(), before);
+      each.set(*config, limit);
+      EXPECT_NE(state(), before);
+    }
+  }
+}
+
+TEST(Config, MakersGiveEntitiesWithoutAnOwner) {
+  Ptr<Input::MstiConfig> const msti = Input::MstiConfig::MstiConfigIs("Mst7", Stp::InstanceId(7));
+  EXPECT_EQ(msti->fullName(), "Mst7");
+  EXPECT_EQ(msti->instanceId(), Stp::InstanceId(7));
+  EXPECT_EQ(Input::MstiPortConfig::MstiPortConfigIs("Et1")->fullName(), "Et1");
+  EXPECT_EQ(Input::StpiPortConfig::StpiPortConfigIs("Et1")->fullName(), "Et1");
+}
+
+TEST(Config, AReactorOnTheTwinHearsOnlyWhatTheyShare) {
+  struct Watch : Stp::Config::Notifiee {
+    void onVersion() override { heard += "version "; }
+    void onDefaultForceProtocolVersion() override { heard += "default "; }
+    void onBridgeAddr() override { heard += "address "; }
+    void onBridgeName() override { heard += "name "; }
+    void onMigrateTime() override { heard += "time "; }
+    std::string heard;
+  };
+  auto const config = Input::configFactory("session");
+  auto const watch = Mox::watch<Watch>(config);
+  config->portConfigIs("Et1");
+  config->stpiConfigIs("Mst");
+  config->bridgeAddrIs(Movra::EthAddr({2, 0, 0, 0, 0, 1}));
+  config->versionIs(Stp::Version::rstp);
+  config->defaultForceProtocolVersionIs(Stp::Version::rstp);
+  EXPECT_EQ(watch->heard, "version default ");
+}
+
+TEST(Config, AWrapperReportsHeldBackChangesOfInheritedCollections) {
+  struct Client : Mox::GenericIfEntity::Client {
+    void onAttribute(Mox::AttributeId id, Ptr<GenericIf const> const& key) override {
+      heard += std::to_string(id) + (key ? "[" + std::string(key->strRep().view()) + "] " : " ");
+    }
+    std::string heard;
+  };
+  auto const config = Input::externalConfigFactory("session");
+  Ptr<Mox::GenericIfEntity> const wrapper(MoxType::genericIf(Ptr<Mox::Entity>(config), false));
+  auto const client = make<Client>();
+  wrapper->clientIs(client);
+  wrapper->isHeldBackIs(true);
+  config->disabledVlanIs(5, true);
+  config->portConfigIs("Et1");
+  EXPECT_EQ(client->heard, "");
+  wrapper->isHeldBackIs(false);
+  EXPECT_NE(client->heard.find(" 300[5] "), std::string::npos) << client->heard;
+  EXPECT_NE(client->heard.find(" 386['Et1'] "), std::string::npos) << client->heard;
+}
+
+using ConfigLog = test::LogTest;
+
+TEST_F(ConfigLog, EachTypeArrivesAsItself) {
+  for (Declared const& each : declared) published->entityIs(newEntity(each.type));
+  for (char const* const twin : {"Stp::PortConfig", "Stp::MstiPortConfig", "Stp::MstiConfig",
+                                 "Stp::StpiPortConfig", "Stp::StpiConfig"}) {
+    published->entityIs(newEntity(twin));
+  }
+  Ptr<Input::Config> const config(published->entity("Stp::Input::Config"));
+  config->stpiConfigIs("Mst")->mstiConfigIs("Mst1", Stp::InstanceId(1))->mstiPortConfigIs("Et1");
+  config->defaultForceProtocolVersionIs(Stp::Version::stp);
+  connect();
+  sync();
+  expectInStep();  // the descriptions hold the full names of the types
+  EXPECT_EQ(replicaOf<Input::Config>("Stp::Input::Config")->defaultForceProtocolVersion(),
+            Stp::Version::mstp);
+}
+
+TEST_F(ConfigLog, AVlanEntryHasAFixedSize) {
+  auto const config = Stp::configFactory("bridge");
+  auto const pair = config->backupIntfConfigIs("Et1", "Et2");
+  auto const status = make<Stp::BackupIntfStatus>("Et1", "Et2");
+  published->entityIs(config);
+  published->entityIs(status);
+  connect();
+  sync();
+  // Behind length and entity id: number, flag, length of the value, five bytes of 0, payload.
+  auto const expect = [&](Bytes head, Bytes const& payload) {
+    head.resize(head.size() + 5);
+    head.insert(head.end(), payload.begin(), payload.end());
+    Bytes const bytes = written(*publisher);
+    replica->receivedIs(bytes);
+    ASSERT_GE(bytes.size(), 12u);
+    EXPECT_EQ(Bytes(bytes.begin() + 12, bytes.end()), head);
+    expectInStep();
+  };
+  config->disabledVlanIs(0x1234, true);
+  expect({0, 0, 1, 44, 0, 0, 0, 0, 3}, {0x12, 0x34, 1});
+  config->disabledVlanDel(0x1234);
+  expect({255, 255, 254, 212, 0, 0, 0, 0, 2}, {0x12, 0x34});
+  pair->backupPreferredVlansIs(0, false);
+  expect({0, 0, 1, 3, 0, 0, 0, 0, 3}, {0, 0, 0});
+  status->primaryActiveVlanIs(65535, true);
+  expect({0, 0, 1, 5, 0, 0, 0, 0, 3}, {255, 255, 1});
+  status->backupActiveVlanIs(1, false);
+  expect({0, 0, 1, 6, 0, 0, 0, 0, 3}, {0, 1, 0});
+  config->backupIntfConfigDel("Et1");
+  expect({255, 255, 254, 214, 1, 0, 0, 0, 0}, {0, 0, 0, 3, 'E', 't', '1'});
+}
+
+TEST_F(ConfigLog, ReferencesOutliveTheirPair) {
+  auto const config = Stp::configFactory("bridge");
+  config->backupToBackupIntfConfigIs("Et2", config->backupIntfConfigIs("Et1", "Et2"));
+  published->entityIs(config);
+  connect();
+  sync();
+  config->backupIntfConfigDel("Et1");
+  config->backupIntfConfigIs("Et1", "Et3");
+  config->backupToBackupIntfConfig("Et2")->macMoveBurstIs(9);
+  for (int connections = 0; connections < 2; ++connections, connect()) {
+    sync();
+    auto const copy = replicaOf<Stp::Config>("bridge");
+    EXPECT_EQ(copy->backupIntfConfig("Et1")->backupIntfName(), "Et3");
+    auto const entry = copy->moxBackupToBackupIntfConfig("Et2");
+    ASSERT_NE(entry, nullptr);
+    EXPECT_EQ(entry->value()->backupIntfName(), "Et2");
+    EXPECT_EQ(entry->value()->macMoveBurst(), 9);
+    EXPECT_EQ(entry->value()->parent(), nullptr);
+    EXPECT_EQ(copy->moxBackupToBackupIntfConfig("Et3"), nullptr);
+  }
+}
+
+TEST_F(ConfigLog, AReferenceToAnUnpublishedPairHoldsUpNothing) {
+  auto const config = Stp::configFactory("bridge");
+  auto const other = Stp::configFactory("other");
+  config->backupToBackupIntfConfigIs("Et2", other->backupIntfConfigIs("Et1", "Et2"));
+  config->disabledVlanIs(5, true);
+  config->portConfigIs("Et1");
+  config->stpiConfigIs("Mst");
+  published->entityIs(config);
+  connect({.room = 1});
+  sync();
+  expectInStep();
+  published->entityIs(other);
+  sync();
+  EXPECT_EQ(replicaOf<Stp::Config>("bridge")->backupToBackupIntfConfig("Et2"),
+            replicaOf<Stp::Config>("other")->backupIntfConfig("Et1"));
+}
+
+/// Notes the calls of its virtual operations on a collection of each kind. Ports with some names
+/// are refused.
+class Overrider : public Input::Config {
+ public:
+  explicit Overrider(std::string& calls) : Config("session"), calls_(calls) {}
+
+  Ptr<Input::PortConfig> portConfigIs(Name name) override {
+    note("is", name);
+    if (name == "taken") Mox::throwNameInUseException(name);
+    return name == "none" ? nullptr : Config::portConfigIs(name);
+  }
+  Ptr<Input::PortConfig> portConfigDel(Name name) override {
+    note("del", name);
+    if (name == "kept") Mox::throwRangeException(name);
+    return Config::portConfigDel(name);
+  }
+  Ptr<Input::PortConfig> portConfigDel(PortConfigCollection::Iterator const& at) override {
+    return note("delAt", at->name()), Config::portConfigDel(at);
+  }
+  void portConfigNotify(Name name) override {
+    note("notify", name), Config::portConfigNotify(name);
+  }
+
+  using Pair = Ptr<Stp::BackupIntfConfig>;
+  void backupToBackupIntfConfigIs(String8 key, Pair const& pair) override {
+    note("is", key), Config::backupToBackupIntfConfigIs(key, pair);
+  }
+  Pair backupToBackupIntfConfigDel(String8 key) override {
+    return note("del", key), Config::backupToBackupIntfConfigDel(key);
+  }
+  Pair backupToBackupIntfConfigDel(
+      BackupToBackupIntfConfigCollection::Iterator const& at) override {
+    return note("delAt", at->key()), Config::backupToBackupIntfConfigDel(at);
+  }
+  void backupToBackupIntfConfigNotify(String8 key) override {
+    note("notify", key), Config::backupToBackupIntfConfigNotify(key);
+  }
+
+  void disabledVlanIs(std::uint16_t vlan, bool value) override {
+    note("is", vlan), Config::disabledVlanIs(vlan, value);
+  }
+  bool disabledVlanDel(std::uint16_t vlan) override {
+    return note("del", vlan), Config::disabledVlanDel(vlan);
+  }
+  bool disabledVlanDel(DisabledVlanCollection::Iterator const& at) override {
+    return note("delAt", at->key()), Config::disabledVlanDel(at);
+  }
+  void disabledVlanNotify(std::uint16_t vlan) override {
+    note("notify", vlan), Config::disabledVlanNotify(vlan);
+  }
+
+ private:
+  void note(char const* what, auto const& key) {
+    calls_ += (std::ostringstream() << what << ' ' << key << ", ").str();
+  }
+
+  std::string& calls_;
+};
+
+/// The overrider is the replica of a plain configuration.
+class Overrides : public test::LogTest {
+ protected:
+  Overrides() {
+    published->entityIs(plain);
+    replicas->entityIs(overrider);
+  }
+  ~Overrides() override { cut(); }
+
+  std::string calls() { return std::exchange(calls_, ""); }
+  static void fill(Input::Config& config) {
+    config.backupToBackupIntfConfigIs("Et2", config.backupIntfConfigIs("Et1", "Et2"));
+    config.disabledVlanIs(5, true);
+    config.portConfigIs("Et1");
+  }
+  static void empty(Input::Config& config) {
+    config.backupToBackupIntfConfigDelAll();
+    config.disabledVlanDelAll();
+    config.portConfigDelAll();
+  }
+  /// That operation and the notifier, for each key of `fill`.
+  static std::string each(std::string const& operation) {
+    return operation + " Et2, notify Et2, " + operation + " 5, notify 5, " + operation +
+           " Et1, notify Et1, ";
+  }
+
+  std::string calls_;
+  Ptr<Input::Config> const plain = Input::configFactory("session");
+  Ptr<Overrider> overrider = make<Overrider>(calls_);
+};
+
+TEST_F(Overrides, AreCalledByRecordsAndSweeps) {
+  connect();
+  sync();
+  fill(*plain);
+  sync();
+  EXPECT_EQ(calls(), each("is"));
+  empty(*plain);
+  sync();
+  EXPECT_EQ(calls(), each("del"));
+
+  cut();
+  fill(*overrider);
+  calls();
+  connect();
+  sync();
+  EXPECT_EQ(calls(), each("del"));
+  expectInStep();
+}
+
+TEST_F(Overrides, AreCalledByReflectionAndDeleteAll) {
+  auto const wrapper = MoxType::genericIf(Ptr<Mox::Entity>(overrider), false);
+  auto const pair = wrapper->attributeOp({298, Op::write}, nullptr,
+                                         list({wrap(Name("Et1")), wrap(String8("Et2"))}));
+  Ptr<GenericIf> const vlan = wrap<std::uint16_t>(5);
+  wrapper->attributeOp({299, Op::write}, wrap(String8("Et2")), pair);
+  wrapper->attributeOp({300, Op::write}, vlan, wrap(true));
+  wrapper->attributeOp({386, Op::write}, nullptr, list({wrap(Name("Et1"))}));
+  EXPECT_EQ(calls(), each("is"));
+  EXPECT_EQ(overrider->backupToBackupIntfConfig("Et2")->backupIntfName(), "Et2");
+
+  EXPECT_NE(wrapper->attributeOp({299, Op::del}, wrap(String8("Et2")), nullptr), nullptr);
+  EXPECT_EQ(wrapper->attributeOp({300, Op::del}, vlan, nullptr)->strRep(), "true");
+  EXPECT_NE(wrapper->attributeOp({386, Op::del}, wrap(Name("Et1")), nullptr), nullptr);
+  EXPECT_EQ(calls(), each("del"));
+
+  fill(*overrider);
+  calls();
+  empty(*overrider);
+  EXPECT_EQ(calls(), each("delAt"));
+
+  auto const none = [&] {
+    return wrapper->attributeOp({386, Op::write}, nullptr, list({wrap(Name("none"))})), "";
+  };
+  EXPECT_EQ(outcome(none), "Mox::RangeException: null ValidPtr");
+}
+
+TEST_F(Overrides, LeaveAReceivedMemberItsAdapterBeforeReactorsHear) {
+  struct Watch : Input::Config::Notifiee {
+    void onPortConfig(Name name) override { notifier()->portConfig(name)->networkPortIs(true); }
+  };
+  auto const watch = Mox::watch<Watch>(overrider);
+  connect();
+  sync();
+  auto const port = plain->portConfigIs("Et1");
+  sync();
+  EXPECT_TRUE(port->networkPort());
+}
+
+TEST_F(Overrides, ThatFailRefuseTheRecordAndNoOther) {
+  connect();
+  sync();
+  auto const isRefused = [&](auto const&) {
+    std::uint64_t const before = replica->counters().refused;
+    sync();
+    return replica->counters().refused > before;
+  };
+  EXPECT_FALSE(isRefused(plain->portConfigIs("kept")));
+  EXPECT_TRUE(isRefused(plain->portConfigIs("taken")));
+  EXPECT_TRUE(isRefused(plain->portConfigIs("none")));
+  EXPECT_TRUE(isRefused(plain->portConfigDel("kept")));
+  EXPECT_FALSE(isRefused(plain->portConfigIs("Et1")));
+  EXPECT_EQ(overrider->portConfig().members(), 2u);
+  EXPECT_NE(overrider->portConfig("kept"), nullptr);
+  EXPECT_EQ(plain->portConfig().members(), 3u);
+
+  // A sweep takes the others.
+  cut();
+  plain->portConfigDelAll();
+  overrider->portConfigIs("Et2");
+  connect();
+  sync();
+  EXPECT_EQ(replica->counters().refused, 1u);
+  EXPECT_EQ(overrider->portConfig().members(), 1u);
+}
+
+TEST_F(Overrides, AreNotCalledAtTheEndWhereTheDerivedTypesMembersGoFirst) {
+  struct Watch : Input::Config::Notifiee {
+    void onPortConfig(Name) override { heard += "port "; }
+    void onStpiConfig(Name) override { heard += "instance "; }
+    void onBackupIntfConfig(Name) override { heard += "pair "; }
+    void onBackupToBackupIntfConfig(String8) override { heard += "reference "; }
+    void onDisabledVlan(std::uint16_t) override { heard += "VLAN "; }
+    std::string heard;
+  };
+  fill(*overrider);
+  overrider->stpiConfigIs("Mst");
+  auto const watch = Mox::watch<Watch>(overrider);
+  watch->isWeakReferenceIs(true);
+  calls();
+  replicas->entityDelAll();
+  overrider = nullptr;
+  EXPECT_EQ(watch->heard, "port instance pair ");
+  EXPECT_EQ(calls(), "");
+}
+
+}  // namespace
