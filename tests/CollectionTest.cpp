@@ -264,6 +264,28 @@ TEST(MapIterator, VisitsMembersInTheOrderOfTheirReversedHashes) {
   EXPECT_FALSE(Modes::Iterator().hasBookmark());
 }
 
+TEST(MapIterator, NoticesWhatTheEndOfItsOwnMemberChanges) {
+  struct AtEnd : MstiPortConfig::Notifiee {
+    void onZeroReferences() override { then(); }
+    std::function<void()> then;
+  };
+  using Iterator = StpiPortConfig::MstiPortConfigCollection::Iterator;
+  Ptr<StpiPortConfig> const port = make<StpiPortConfig>("Et1");
+  // These keys share a bucket and come in this order.
+  for (std::uint16_t const id : {0, 256, 128}) {
+    port->mstiPortConfigIs(InstanceId(id), make<MstiPortConfig>("Et1"));
+  }
+  Iterator at(port->mstiPortConfig());
+  Ptr<AtEnd> const reactor = Mox::watch<AtEnd>(at->value());
+  reactor->isWeakReferenceIs(true);
+  reactor->then = [&] { port->mstiPortConfigDel(InstanceId(256)); };
+  port->mstiPortConfigDel(at);
+  at.advance();
+  at.advance();
+  ASSERT_TRUE(at);
+  EXPECT_EQ(at->key(), InstanceId(128));
+}
+
 // A walk goes on behind the key on which it stands, whatever has happened to the map.
 TEST(MapIterator, SurvivesEveryChangeOfItsMap) {
   test::Random random(2);

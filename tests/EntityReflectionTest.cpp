@@ -273,40 +273,103 @@ TEST_F(Reflection, MakesRootEntitiesFromArguments) {
   expect({{reflect(dir_), {258, Op::write}, none_, list({et1_}), badType("Entity")}});
 }
 
-TEST_F(Reflection, WalksCollections) {
-  for (std::uint16_t const id : {0, 1, 2, 3, 4}) {
-    port_->mstiPortConfigIs(InstanceId(id), make<MstiPortConfig>(Mox::format("Et%d", id)));
-  }
-  auto const wrapper = reflect(port_);
-  std::string visited;
-  auto at = wrapper->attributeIteratorConst(391);
-  for (; at; at.advance()) {
-    EXPECT_TRUE(at.key()->isConst());
-    visited += at.key()->strRep() + " " + at.obj()->strRep() + ", ";
-    if (at.key()->strRep() == "4") port_->mstiPortConfigDel(InstanceId(4));
-    if (at.key()->strRep() == "4") port_->mstiPortConfigDel(InstanceId(2));
-  }
-  EXPECT_EQ(visited, "0 Entity('Et0'), 4 Entity('Et4'), 1 Entity('Et1'), 3 Entity('Et3'), ");
-  at.advance();
-  EXPECT_EQ(at.key(), nullptr);
-  EXPECT_EQ(at.obj(), nullptr);
+using Walk = GenericIf::AttributeIteratorConst;
 
-  at = wrapper->attributeIteratorKeyConst(391, wrap(InstanceId(1)));
-  wrapper->notifierIs(nullptr);  // the walk goes on where it began
-  at.advance();
-  EXPECT_EQ(at.key()->strRep(), "3");
-  wrapper->notifierIs(port_);
-  EXPECT_FALSE(wrapper->attributeIteratorKeyConst(391, id_));
-  auto const instance = reflect(instance_);
-  EXPECT_EQ(instance->attributeIteratorKeyConst(258, et1_).obj()->strRep(),
-            valueToStrepOfRawPtr(port_.get()));
+/// The keys from there to the end. `visit` is called on each before the step.
+std::string keysFrom(Ptr<GenericIf> const& wrapper, Walk const& at,
+                     std::function<void(Walk const&)> const& visit = nullptr) {
+  std::string keys;
+  for (; wrapper->attributeIterator_nonNull(at); wrapper->attributeIterator_iterInc(at)) {
+    if (visit) visit(at);
+    keys += std::string(wrapper->attributeIterator_iterKey(at)->strRep().view()) + " ";
+  }
+  return keys;
+}
+
+TEST_F(Reflection, WalksEachKindOfCollectionWhileMembersAreRemoved) {
+  Ptr<MstiConfig> const tree = make<MstiConfig>("Mst1", InstanceId(1));
+  for (std::uint16_t id = 0; id < 7; ++id) {
+    Name const name = Mox::format("Et%d", id);
+    modes_->portModeIs(name, static_cast<PortMode>(id % 2));
+    port_->mstiPortConfigIs(InstanceId(id), make<MstiPortConfig>(name));
+    tree->mstiPortConfigIs(name);
+  }
+  std::pair<Ptr<GenericIf>, char const*> const collections[] = {{reflect(modes_), "portMode"},
+                                                                {reflect(port_), "mstiPortConfig"},
+                                                                {reflect(tree), "mstiPortConfig"}};
+  for (auto const& collection : collections) {
+    Ptr<GenericIf> const& wrapper = collection.first;
+    SCOPED_TRACE(wrapper->type()->name());
+    Mox::AttributeId const id = wrapper->attributeId(collection.second);
+    EXPECT_EQ(wrapper->attributeString(id), collection.second);
+    std::vector<Ptr<GenericIf>> keys;
+    keysFrom(wrapper, wrapper->attributeIteratorConst(id), [&](Walk const& at) {
+      Ptr<GenericIf> const key = keys.emplace_back(wrapper->attributeIterator_iterKey(at));
+      EXPECT_TRUE(key->isConst());
+      EXPECT_FALSE(wrapper->attributeIterator_iterObj(at)->isConst());
+      EXPECT_EQ(wrapper->attributeIterator_iterObj(at)->strRep(),
+                wrapper->attributeOp({id, Op::read}, key, nullptr)->strRep());
+    });
+    ASSERT_EQ(keys.size(), 7u);
+    auto const texts = [&](std::initializer_list<int> places) {
+      std::string all;
+      for (int const place : places) all += std::string(keys[place]->strRep().view()) + " ";
+      return all;
+    };
+
+    // Each step removes the member that the walk stands on, and the next one.
+    Walk const at = wrapper->attributeIteratorKeyConst(id, keys[1]);
+    Walk const clone = wrapper->attributeIterator_iterClone(at);
+    auto const removeTwo = [&](Walk const& here) {
+      Walk const next = wrapper->attributeIterator_iterClone(here);
+      wrapper->attributeIterator_iterInc(next);
+      for (Walk const& one : {here, next}) {
+        wrapper->attributeOp({id, Op::del}, wrapper->attributeIterator_iterKey(one), nullptr);
+        EXPECT_NE(wrapper->attributeIterator_iterObj(one), nullptr);
+      }
+    };
+    EXPECT_EQ(keysFrom(wrapper, at, removeTwo), texts({1, 3, 5}));
+    EXPECT_EQ(keysFrom(wrapper, clone), texts({1}));
+    EXPECT_EQ(keysFrom(wrapper, wrapper->attributeIterator(id)), texts({0}));
+    EXPECT_EQ(keysFrom(wrapper, wrapper->attributeIteratorKey(id, keys[1])), "");
+  }
+}
+
+TEST_F(Reflection, WalksHoldTheirEntityUntilTheyAreDeleted) {
+  for (std::uint16_t const id : {1, 2, 3}) port_->mstiPortConfigIs(InstanceId(id), target_);
+  std::uint32_t const references = port_->references();
+  Ptr<GenericIf> const wrapper = reflect(port_, true);
+  Walk const at = wrapper->attributeIteratorConst(391);
+  Walk const clone = wrapper->attributeIterator_iterClone(at);
+  EXPECT_TRUE(wrapper->attributeIterator_iterObj(at)->isConst());
+  wrapper->notifierIs(nullptr);
+  EXPECT_EQ(wrapper->attributeIterator_iterDel(at), nullptr);
+  EXPECT_EQ(keysFrom(wrapper, clone), "2 1 3 ");  // it goes on where it began
+
+  for (Walk const& nowhere : {at, clone, Walk(), Walk(wrapper->attributeIterator_iterClone(at))}) {
+    EXPECT_EQ(wrapper->attributeIterator_iterInc(nowhere), nullptr);
+    EXPECT_FALSE(wrapper->attributeIterator_nonNull(nowhere));
+    EXPECT_EQ(wrapper->attributeIterator_iterKey(nowhere), nullptr);
+    EXPECT_EQ(wrapper->attributeIterator_iterObj(nowhere), nullptr);
+    wrapper->attributeIterator_iterDel(nowhere);
+  }
+  EXPECT_EQ(port_->references(), references);
+  EXPECT_EQ(wrapper->references(), 1u);
+}
+
+TEST_F(Reflection, RefusesToWalkWhatIsNoCollection) {
+  Ptr<GenericIf> const wrapper = reflect(port_), instance = reflect(instance_);
   for (auto const& [walk, error] :
        std::initializer_list<std::pair<std::function<void()>, std::string>>{
            {[&] { wrapper->attributeIteratorKeyConst(391, none_); }, badType("mox_index")},
            {[&] { instance->attributeIteratorKeyConst(258, none_); }, badType("name")},
-           {[&] { instance->attributeIteratorKeyConst(258, id_); }, badType("InstanceId")}}) {
+           {[&] { instance->attributeIteratorKeyConst(258, id_); }, badType("InstanceId")},
+           {[&] { wrapper->attributeIterator_iterInc(id_); }, badType("AttributeIteratorConst")}}) {
     EXPECT_EQ(outcome([&] { return walk(), ""; }), error);
   }
+  EXPECT_THROW(id_->attributeIteratorConst(2), Mox::UnknownAttrException);
+  EXPECT_THROW(id_->attributeIteratorKeyConst(2, id_), Mox::UnknownAttrException);
+  EXPECT_THROW(wrapper->attributeIteratorKeyConst(392, id_), Mox::UnknownAttrException);
   EXPECT_THROW(wrapper->attributeIteratorConst(390), Mox::UnknownAttrException);
 }
 
@@ -452,6 +515,51 @@ TEST_F(Reflection, NamesEntitiesByTheWayToThem) {
               std::string("Mox::RangeException: no such entity: ") + wrong);
   }
   EXPECT_THROW(Mox::strepToValue<Ptr<Entity>>("Entity('reflected'"), Mox::RangeException);
+}
+
+TEST_F(Reflection, TellsDirectoriesOfOneNameApartByTheRestOfTheWay) {
+  Ptr<Dir> const twin = make<Dir>("reflected");
+  auto const read = [](char const* text) { return Mox::strepToValue<Ptr<Entity>>(text); };
+  char const* const way = "Entity('reflected', 'Mst', 'stpiPortConfig', 'Et1')";
+  twin->entityIs(instance_);
+  EXPECT_EQ(read(way), port_);
+  dir_->entityIs(instance_);
+  EXPECT_EQ(read(way), port_);  // two ways to one entity
+
+  Ptr<StpiConfig> const other = make<StpiConfig>("Mst");
+  dir_->entityIs(other);
+  EXPECT_EQ(read(way), port_);
+  other->stpiPortConfigIs("Et1");
+  for (char const* const text : {way, "Entity('reflected', 'Mst')", "Entity('reflected')"}) {
+    EXPECT_EQ(outcome([&] { return read(text)->name(); }),
+              std::string("Mox::RangeException: more than one entity fits: ") + text);
+  }
+}
+
+TEST_F(Reflection, NamesAttributesAndTakesALiteralForText) {
+  Ptr<GenericIf> const priority = BridgePriority::_fwkType()->genericIf("4096", false);
+  EXPECT_EQ(priority->strRep(), "4096");
+  Ptr<GenericIf> const mode = wrap(StpPortMode::portModeTrunk);
+  Ptr<GenericIf> const empty = StpiPortConfig::_fwkType()->genericIf_(nullptr, true);
+  std::tuple<Ptr<GenericIf>, Mox::AttributeId, char const*> const names[] = {
+      {priority, 2, "value"}, {priority, 99, "unknown"},   {mode, 1, "value"},
+      {mode, 2, "unknown"},   {empty, 258, "extPathCost"}, {reflect(port_), 392, "unknown"}};
+  for (auto const& [wrapper, id, name] : names) EXPECT_EQ(wrapper->attributeString(id), name) << id;
+}
+
+TEST_F(Reflection, TellsAWrapperOfWhatItsReportsRaise) {
+  struct Failing : StpiPortConfig::GenericIf_ {
+    using EntityIf::EntityIf;
+    void onAttribute(Mox::AttributeId) override { throw std::runtime_error("failed"); }
+    void onNotificationException(Mox::AttributeId id) override { failed.push_back(id); }
+    std::vector<Mox::AttributeId> failed;
+  };
+  Ptr<Failing> const wrapper = make<Failing>(port_, false);
+  port_->untaggedIs(true);
+  wrapper->isHeldBackIs(true);
+  port_->extPathCostIs(PathCost(5));
+  Ptr<GenericIf>(wrapper)->handleNotification(nullptr);
+  EXPECT_EQ(wrapper->failed, (std::vector<Mox::AttributeId>{389, 258}));
 }
 
 TEST(NestedEnumeration, ReadsAndWritesItsNames) {

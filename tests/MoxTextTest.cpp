@@ -87,6 +87,11 @@ TEST(MoxText, ReadersStopAtTheirEnd) {
 TEST(MoxText, FormatsNumbersAndTexts) {
   EXPECT_EQ(format("%s%d|%02x%02x|%lld|%u", "a%d", -4, 10, 255, -5000000000, 4294967295u),
             "a%d-4|0aff|-5000000000|4294967295");
+  EXPECT_EQ(format("%d%% of %s%%d", 5, "a"), "5% of a%d");
+  // Each pattern ends at its NUL, whatever lies behind it.
+  EXPECT_EQ(format("%d%\0behind", 1, 2), "1%");
+  EXPECT_EQ(format("%02l\0behind", 1), "%02l");
+  EXPECT_EQ(format("%d %02x", 1), "1 %02x");
 }
 
 TEST(MoxText, ErrorsPassOnTheirTextAsItIs) {

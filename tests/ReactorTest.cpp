@@ -8,6 +8,7 @@
 #include <new>
 
 #include "Stp/StpConfig.h"
+#include "tests/models/Siblings.h"
 
 namespace Stp {
 namespace {
@@ -32,9 +33,10 @@ class Watcher : public PortConfig::Notifiee {
 
   std::function<void()> then;
   bool throwsAgain = false;
+  Watcher* actsFor = this;
 
- protected:
   bool isStreamAdapter() const override { return letter_ >= 'x'; }
+  Watcher* moxRawReactor() const override { return actsFor; }
 
  private:
   std::string& heard_;
@@ -120,6 +122,15 @@ TEST_F(Reactors, HearInTheOrderOfTheirRegistrationBehindStreamAdapters) {
 }
 
 // One that nobody refers to lives on by its mark, and so it hears.
+TEST_F(Reactors, ThatActForAStreamAdapterHearRightBehindTheAdapters) {
+  Ptr<Watcher> const x = watcher('x');
+  c_->actsFor = x.get();
+  c_->isRegisteredNotifieeIs(false);
+  c_->isRegisteredNotifieeIs(true);
+  Ptr<Watcher> const y = watcher('y');
+  EXPECT_EQ(change(), "yxcab");
+}
+
 TEST_F(Reactors, HearWhileTheyLive) {
   Watcher* const plain = c_.get();
   plain->isNondestructingIs(true);
@@ -249,6 +260,65 @@ TEST(ReactorTypes, HearWhatTheirTypeDeclares) {
     EXPECT_EQ(derived->take(), heard);
     EXPECT_EQ(base->take(), byBase ? heard : "");
   }
+}
+
+TEST(ReactorTypes, WatchAnEntityOfTheirBaseType) {
+  Ptr<PortConfigBase> const base = make<PortConfigBase>("Et1");
+  Ptr<PortWatcher> const reactor = make<PortWatcher>(*base);
+  base->extPathCostIs(PathCost(3));
+  EXPECT_EQ(reactor->take(), "ExtPathCost ");
+  EXPECT_EQ(reactor->name(), "Et1");
+  EXPECT_EQ(reactor->notifier(), nullptr);
+  EXPECT_EQ(reactor->PortConfigBase::NotifieeConst::notifier(), base.get());
+
+  Ptr<PortConfig> const port = make<PortConfig>("Et2");
+  reactor->notifierIs(port);
+  port->portHelloTimeIs(5);
+  EXPECT_EQ(reactor->take(), "PortHelloTime ");
+  EXPECT_EQ(reactor->notifier(), port.get());
+
+  for (Ptr<Mox::Entity> const& stranger :
+       {make<Mox::Entity>("plain"), Ptr<Mox::Entity>(make<StpiPortConfig>("Et1"))}) {
+    reactor->notifierIs(stranger);
+    EXPECT_EQ(stranger->reactors(), 0u);
+  }
+}
+
+struct TreeWatcher : Named<MstiConfig::Notifiee> {
+  using Named::Named;
+  HEARS(BridgePriority)
+  HEARS(Enabled)
+  HEARS_KEY(MstiPortConfig, Mox::Name)
+};
+struct LeftWatcher : Named<Siblings::Left::Notifiee> {
+  using Named::Named;
+  HEARS(BridgePriority)
+  HEARS(Weight)
+  HEARS(Version)
+};
+
+TEST(ReactorTypes, HearOnlyTheLevelsThatTheyShareWithASibling) {
+  auto const right = make<Siblings::Right>("right", InstanceId(1));
+  auto const far = make<TreeWatcher>(*right);
+  auto const near = make<LeftWatcher>(*right);
+  near->hasNotificationActiveIs(false);
+  near->hasNotificationActiveIs(true);
+  right->parentIs(make<Mox::Entity>("parent"));
+  right->bridgePriorityIs(BridgePriority(4096));
+  right->weightIs(0.5);
+  right->countIs(7, 1);
+  right->byNameIs("a", 1);
+  EXPECT_EQ(far->take(), "parent BridgePriority ");
+  EXPECT_EQ(near->take(), "parent BridgePriority Weight ");
+  EXPECT_EQ(far->notifier(), nullptr);
+  EXPECT_EQ(far->MstiConfigBase::NotifieeConst::notifier(), right.get());
+  EXPECT_EQ(near->notifier(), nullptr);
+  EXPECT_EQ(near->Siblings::Empty::NotifieeConst::notifier(), right.get());
+
+  auto const left = make<Siblings::Left>("left", InstanceId(1));
+  near->notifierIs(left);
+  left->versionIs(2);
+  EXPECT_EQ(near->take(), "Version ");
 }
 
 TEST(ReactorTypes, HearOfEveryOtherValueOnce) {
