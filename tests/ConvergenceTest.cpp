@@ -1,7 +1,7 @@
 // Whatever happens to the connections and whatever reactors do, all ends finish equal, no write is
 // lost, and every entity ends.
 //
-//   STP_SEED=n    runs that seed alone, or starts there if STP_ROUNDS is set too
+//   STP_SEED=n    runs that seed alone, or starts there, not at 1, if STP_ROUNDS is set too
 //   STP_ROUNDS=n  runs so many seeds of each scenario
 //   STP_STEPS=n   ends each run after so many steps: with few steps and many rounds, what fails is
 //                 short
@@ -63,7 +63,7 @@ class Convergence : public testing::TestWithParam<Scenario> {
 };
 
 TEST_P(Convergence, Holds) {
-  unsigned const first = setting("STP_SEED", std::random_device()());
+  unsigned const first = setting("STP_SEED", 1);
   unsigned const rounds = setting("STP_ROUNDS", std::getenv("STP_SEED") ? 1 : 60);
   unsigned const steps = setting("STP_STEPS", 400);
   bool const isShown = setting("STP_TRACE", 0) != 0;

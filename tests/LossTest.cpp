@@ -385,4 +385,42 @@ TEST_F(Loss, PumpTellsOfAClosedConnectionWhenThereIsNothingToRead) {
   for (int const socket : sockets) close(socket);
 }
 
+TEST_F(Loss, AReplicaForgetsKeysThatCameAndWentUnheard) {
+  modes->portModeIs("old", Mode::normal);
+  start(narrow);
+  fill(*replica, *portCopy());
+  modesCopy()->portModeIs("old", Mode::forceForwarding);
+  modesCopy()->portModeDel("old");
+  for (int i = 0; i < 1000; ++i) {
+    modesCopy()->portModeIs(Mox::format("k%d", i), Mode::normal);
+    if (i > 0) modesCopy()->portModeDel(Mox::format("k%d", i));
+  }
+  std::uint64_t const before = publisher->counters().received;
+  sync();
+  EXPECT_LT(publisher->counters().received - before, 10u);
+  EXPECT_FALSE(modes->portMode()["old"]);
+  expectInStep();
+}
+
+TEST_F(Loss, AMemberFollowsItsOwnersNewCopyWhileTheOldOneIsHeld) {
+  auto const other = make<Stp::StpiConfig>("other");
+  other->stpiPortConfigIs("Et1")->mstiPortConfigIs(
+      InstanceId(1), instance->mstiConfig("Mst1")->mstiPortConfig("Et1"));
+  published->entityIs(other);
+  start();
+  auto const third = make<Mox::Dir>("third");
+  Connection relay(replicas, nullptr);
+  Connection end(nullptr, third);
+  sync(relay, end);
+  auto const owner = [&] { return Ptr<Stp::StpiConfig>(third->entity("Mst"))->mstiConfig("Mst1"); };
+  auto const old = owner();
+  auto const member = old->mstiPortConfig("Et1");
+  replicas->entityDel("Mst");
+  sync(relay, end);
+  sync();
+  sync(relay, end);
+  EXPECT_NE(owner(), old);
+  EXPECT_EQ(owner()->mstiPortConfig("Et1"), member);
+}
+
 }  // namespace

@@ -83,7 +83,7 @@ void Lifetimes::peerEnded(EntityId id) {
   if (place && place.owner->entityId() && place.owner->isAnnouncer()) {
     place.owner->owe(*place.attribute, place.key);
   }
-  if (isCopy && !table_.isPublished(*entity)) letGo(*entity);
+  if (isCopy) letGo(*entity);
   // Its members may have outlived it at the other end, in references.
   if (entity->references() > 1 || entity->isNondestructing()) return;
   for (Ptr<Binding> const& member : members) keep(*member);
@@ -133,9 +133,13 @@ void Lifetimes::close() {
   for (Ptr<Entity> const& copy : loose) letGo(*copy);
 }
 
-void Lifetimes::letGo(Entity& copy) {
+bool Lifetimes::isAbandoned(Entity& copy) const {
   auto const follows = [](Binding const& one) { return one.isOnLog() && !one.isAnnouncer(); };
-  if (table_.named(copy) || Binding::find(copy, follows)) return;
+  return !table_.named(copy) && !Binding::find(copy, follows) && !table_.isPublished(copy);
+}
+
+void Lifetimes::letGo(Entity& copy) {
+  if (!isAbandoned(copy)) return;
   Ptr<Entity> const held(&copy);
   forMembers(copy, [this](Entity& member) { letGo(member); });
   copy.isNondestructingIs(false);

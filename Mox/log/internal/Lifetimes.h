@@ -41,8 +41,10 @@ class Lifetimes {
   }
   void close();
 
-  /// Clears the non-destructing marks in a copy that has left this log and that no other follows.
-  /// They came from the peer, and nobody would clear them.
+  /// Whether a copy has left this log, is not going to be announced on it, and follows no other.
+  bool isAbandoned(Entity& copy) const;
+  /// Clears the non-destructing marks in such a copy. They came from the peer, and nobody would
+  /// clear them.
   void letGo(Entity& copy);
 
  private:

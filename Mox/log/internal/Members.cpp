@@ -76,11 +76,17 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
     return !parent || owner.isDirectory() || Ptr<Dir>(parent);
   };
   bool const isHere = members.holds(*entity);
+  if (!isHere && entity->parent() && !isFree() && known.ownerId) {
+    takeFromDeadOwner(*entity);
+    if (!owner.isOnLog()) return;
+  }
   if (!isHere && isFree() && !vacate(owner, attribute, member.key())) return;
   if (!isHere && (!isFree() || table_.binding(member.id) != &known)) {
-    // Somebody here still holds the owner that it had before.
+    // It still belongs to another owner here, so the peer has to announce its own anew.
     lifetimes_.forget(known);
-    return idIsLost(owner, attribute, member);
+    idIsLost(owner, attribute, member);
+    if (!isOwn(member.id)) lifetimes_.letGo(*entity);
+    return;
   }
   if (known.ownerId != owner.entityId()) known.listedAt = 0;
   known.ownerId = owner.entityId();
@@ -91,6 +97,17 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   members.adopt(*owner.entity(), attribute.id, *entity);
   MapMember* const adopted = owner.isOnLog() ? members.find(member.key()) : nullptr;
   if (adopted) members.notifyNew(*owner.entity(), attribute.id, *adopted);
+}
+
+// A relay drops its copy of an owner and gets a new one, while a reference there keeps one of the
+// members. It announces that member under the new owner. Here somebody may still hold the old one.
+void Members::takeFromDeadOwner(Entity& member) {
+  Ptr<Entity> const old = member.parent();
+  MoxAttr const* const attribute = old->fwkType()->table().find(member.parentAttrId());
+  if (!attribute || attribute->kind != Kind::owned || !lifetimes_.isAbandoned(*old)) return;
+  auto& members = static_cast<EntityCollection&>(Collection::of(*old, *attribute));
+  if (!members.holds(member) || table_.isPublished(member)) return;
+  members.remove(*old, attribute->id, members.keyFor(member));
 }
 
 // The entity has ended here, and the peer has not heard that yet. It is going to announce its own

@@ -47,6 +47,7 @@ class Members {
   void giveWay(Binding& owner, MoxAttr const& attribute, void const* key);
   void idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,
                  Binding& known);
+  void takeFromDeadOwner(Entity& member);
   void idIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   void nameIsKnown(Binding& owner, Entity& entity, Announcement const& member);
   void neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member);
