@@ -11,6 +11,8 @@
 
 #include <iostream>
 
+#include "Stp/StpHw.h"
+#include "Stp/StpProtoStatus.h"
 #include "Stp/StpStatus.h"
 #include "tests/RandomRun.h"
 
@@ -32,6 +34,9 @@ std::vector<Scenario> scenarios() {
   auto const bridges = roots<Stp::Config, Stp::Input::ExternalConfig, Stp::Input::ConfigReq,
                              Stp::BackupIntfStatus>();
   auto const instance = roots<Stp::StpiConfig>();  // alone, so that writes meet more often
+  auto const agent = roots<Stp::Status, Stp::StandbyStatus, Stp::PortCounterDir,
+                           Stp::Topology::Status, Stp::Hw, Stp::ProtoStatus>();
+  auto const bridgeStatus = roots<Stp::Status>();
   return {
       {"ThePublisherWrites", Writers::publisher, configuration},
       {"ThePublisherWritesAnInstance", Writers::publisher, instance},
@@ -39,6 +44,13 @@ std::vector<Scenario> scenarios() {
        Adapter::readOnly | Adapter::readOnlyRemote},
       {"EachKeyHasOneWriter", Writers::oneEach, configuration},
       {"EachKeyOfAnInstanceHasOneWriter", Writers::oneEach, instance},
+      {"TheAgentWrites", Writers::publisher, agent},
+      {"TheAgentWritesToReadOnlyReplicas", Writers::publisher, agent,
+       Adapter::readOnly | Adapter::readOnlyRemote},
+      {"EachKeyOfTheAgentHasOneWriter", Writers::oneEach, agent},
+      {"EachKeyOfTheBridgeStatusHasOneWriter", Writers::oneEach, bridgeStatus},
+      {"AllWriteTheBridgeStatus", Writers::all, bridgeStatus},
+      {"AllWriteAndTheAgentRefuses", Writers::all, agent, Adapter::readOnlyRemote},
       {"AllWrite", Writers::all, configuration},
       {"AllWriteAnInstance", Writers::all, instance},
       {"AllWriteAndPublishersRefuse", Writers::all, configuration, Adapter::readOnlyRemote},
