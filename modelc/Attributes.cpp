@@ -1,5 +1,6 @@
 #include "modelc/Attributes.h"
 
+#include <algorithm>
 #include <cctype>
 
 #include "modelc/Literals.h"
@@ -27,7 +28,13 @@ class AttributeChecker {
   void readOfValue();
   void readOfLayout();
   void readOfEntity();
+  void readReference();
+  void readChild();
   void readCollection();
+  void readMemberArguments();
+  void readAction();
+  Use passed(std::string const& name, bool isConst);
+  void readOverride();
   void readMemberKey();
   void checkShape() const;
   void checkKey() const;
@@ -60,7 +67,11 @@ class AttributeChecker {
 void AttributeChecker::read() {
   attribute_.name = written_.name;
   attribute_.doc = written_.doc;
-  attribute_.type = index_.resolve(place(), written_.type, owner_);
+  if (written_.parameters) return readAction();
+  Options asked = options_;
+  bool const refers = asked.take("reference") || asked.take("references");
+  attribute_.type = refers ? index_.resolveTarget(place(), written_.type, owner_)
+                           : index_.resolve(place(), written_.type, owner_);
   if (!written_.key.empty()) attribute_.key = index_.resolve(place(), written_.key, owner_);
 
   if (options_.take("constant")) {
@@ -133,10 +144,9 @@ void AttributeChecker::readOfEntity() {
   bool const references = options_.take("references");
   if (owned && references) throw ModelError(place(), "expected 'owned' or 'references', not both");
   if (!owned && !references && options_.take("reference")) {
-    attribute_.kind = Kind::references;
-    attribute_.single = true;
-    options_.finish("a reference");
-    if (attribute_.key) expectedForm("[KEY], references");
+    readReference();
+  } else if (owned && !attribute_.key) {
+    readChild();
   } else if (owned || references || attribute_.key) {
     attribute_.kind = owned ? Kind::owned : references ? Kind::references : Kind::values;
     readCollection();
@@ -154,6 +164,7 @@ void AttributeChecker::readOfEntity() {
     if (attribute_.local && attribute_.unsent) {
       throw ModelError(place(), "expected 'local' or 'unsent', not both");
     }
+    attribute_.unreported = options_.take("unreported");
     attribute_.counter = options_.take("counter");
     within_ = options_.takeRange("within");
     options_.finish("an attribute of an entity");
@@ -163,13 +174,84 @@ void AttributeChecker::readOfEntity() {
   }
 }
 
+void AttributeChecker::readReference() {
+  if (options_.take("argument")) {
+    attribute_.kind = Kind::argument;
+    attribute_.type = attribute_.type.pointer(written_.isConst);
+  } else {
+    attribute_.kind = Kind::references;
+    attribute_.single = true;
+  }
+  options_.finish("a reference");
+  if (attribute_.key) expectedForm("[KEY], references");
+}
+
+void AttributeChecker::readChild() {
+  attribute_.kind = Kind::owned;
+  attribute_.single = true;
+  attribute_.valid = options_.take("valid");
+  options_.finish("a single child");
+  readMemberArguments();
+}
+
+void AttributeChecker::readMemberArguments() {
+  for (Argument const& argument : attribute_.type->arguments) {
+    attribute_.memberArguments.push_back(index_.use(argument, owner_));
+  }
+}
+
+void AttributeChecker::readAction() {
+  if (owner_.kind != TypeKind::entity) {
+    throw ModelError(place(), "expected no parameters: only an entity has actions");
+  }
+  attribute_.kind = Kind::action;
+  if (written_.type != "Void" || written_.isConst) {
+    attribute_.type = passed(written_.type, written_.isConst);
+  }
+  std::set<std::string> taken;
+  for (syntax::Parameter const& parameter : *written_.parameters) {
+    if (!taken.insert(parameter.name).second) {
+      throw ModelError(place(),
+                       "expected another name than '" + parameter.name + "', which is taken");
+    }
+    attribute_.parameters.push_back({parameter.name, passed(parameter.type, parameter.isConst)});
+  }
+  attribute_.isOverride = options_.take("override");
+  attribute_.isVirtual = attribute_.isOverride || options_.take("virtual");
+  options_.finish("an action");
+  if (attribute_.isOverride) readOverride();
+}
+
+// The type of an action's parameter or result. An entity is passed by its pointer.
+Use AttributeChecker::passed(std::string const& name, bool isConst) {
+  Use const type = index_.resolveTarget(place(), name, owner_);
+  if (type->kind == TypeKind::entity) return type.pointer(isConst);
+  if (isConst) expected(place(), "an entity behind 'const'", name);
+  if (type->kind == TypeKind::layout) expected(place(), "the type of a value or an entity", name);
+  return type;
+}
+
+void AttributeChecker::readOverride() {
+  Attribute const* const inherited = owner_.base->find(attribute_.name);
+  if (!inherited || inherited->kind != Kind::action || !inherited->isVirtual) {
+    expected(place(), "the name of an inherited virtual action", attribute_.name);
+  }
+  auto const same = [](Use const& a, Use const& b) {
+    return a.type == b.type && a.isConst == b.isConst;
+  };
+  if (!same(inherited->type, attribute_.type) ||
+      !std::ranges::equal(inherited->parameters, attribute_.parameters, same, &Argument::type,
+                          &Argument::type)) {
+    throw ModelError(place(), "expected the result and the parameters of the inherited '" +
+                                  attribute_.name + "'");
+  }
+  attribute_.id = inherited->id;
+}
+
 void AttributeChecker::readCollection() {
   if (attribute_.kind == Kind::owned) {
     readMemberKey();
-    for (Argument const& argument : attribute_.type->arguments) {
-      attribute_.memberArguments.push_back(
-          {argument.name, index_.use(*argument.type.type, owner_)});
-    }
+    readMemberArguments();
   }
   if (!attribute_.key) expectedForm("[KEY], references");
   checkKey();
@@ -179,6 +261,7 @@ void AttributeChecker::readMemberKey() {
   attribute_.keyArgument = options_.takeWord("keyed by").value_or("");
   if (attribute_.keyArgument.empty()) {
     if (attribute_.key.cpp != "Mox::Name") expectedForm("[Name], owned");
+    if (attribute_.type->nameless) expected(place(), "an entity with a name", written_.type);
     return;
   }
   Attribute const* const argument = attribute_.type->find(attribute_.keyArgument);
@@ -212,7 +295,11 @@ void AttributeChecker::checkKey() const {
 void AttributeChecker::checkShape() const {
   Kind const kind = attribute_.kind;
   TypeKind const type = attribute_.type->kind;
-  bool const ofEntities = kind == Kind::owned || kind == Kind::references;
+  bool const ofEntities =
+      kind == Kind::owned || kind == Kind::references || attribute_.type.isPointer;
+  if (written_.isConst && !attribute_.type.isPointer) {
+    throw ModelError(place(), "expected no 'const': only an argument that is a reference has it");
+  }
   if (ofEntities && type != TypeKind::entity && type != TypeKind::unknown) {
     expected(place(), "an entity", written_.type);
   }
@@ -341,6 +428,8 @@ std::vector<std::string> namesOf(Attribute const& attribute) {
   for (int i = 0; attribute.kind == Kind::series && i < attribute.count; ++i) {
     names.push_back(attribute.name + std::to_string(i));
   }
+  if (attribute.kind == Kind::action) return names;
+  if (attribute.single && attribute.kind == Kind::owned) names.push_back(attribute.name + "Del");
   if (attribute.kind != Kind::constant) names.push_back(attribute.name + "Is");
   if (attribute.counter) names.push_back(attribute.name + "Inc");
   if (attribute.key) {
@@ -367,6 +456,10 @@ void checkAttributes(TypeIndex& index, std::vector<syntax::Attribute> const& wri
   for (std::size_t i = 0; i < written.size(); ++i) {
     Attribute& attribute = type.attributes[i];
     checkers.emplace_back(index, written[i], type, attribute).read();
+    if (attribute.isOverride) {
+      if (i == 0 || type.attributes[i - 1].id < attribute.id) continue;
+      throw ModelError(written[i].place, "expected the overrides first, in the order of the bases");
+    }
     if (attribute.count > type.firstId + idsPerLevel - nextId) {
       throw ModelError(written[i].place,
                        "expected at most " + std::to_string(idsPerLevel) + " attributes in a type");

@@ -88,9 +88,14 @@ Type& Checker::declare(syntax::Type const& written, syntax::File const& file, Ty
 File Checker::define(syntax::File const& written) {
   File file = {written.path, written.nameSpace, written.includes, {}};
   auto const include = [&](Use const& used) {
-    if (used && !used->byHand() && used->header != file.path + ".h" &&
-        std::count(file.includes.begin(), file.includes.end(), used->header) == 0) {
-      file.includes.push_back(used->header);
+    auto const add = [](auto& list, auto const& one) {
+      if (std::ranges::count(list, one) == 0) list.push_back(one);
+    };
+    if (!used || used->byHand()) return;
+    if (used->header != file.path + ".h") {
+      add(file.includes, used->header);
+    } else if (used->kind == Kind::entity && std::ranges::count(file.types, used.type) == 0) {
+      add(file.namedEarly, used.type);
     }
   };
   for (syntax::Type const& declaration : written.types) {
@@ -100,6 +105,7 @@ File Checker::define(syntax::File const& written) {
     for (Attribute const& attribute : type.attributes) {
       include(attribute.type);
       include(attribute.key);
+      for (Argument const& parameter : attribute.parameters) include(parameter.type);
     }
   }
   return file;
@@ -183,6 +189,10 @@ void Checker::checkEntity(syntax::Type const& written, Type& type) {
   type.virtualSetters = options.take("virtual setters");
   type.root = options.take("root");
   type.maker = options.take("maker");
+  type.nameless = options.take("nameless") || type.base->nameless;
+  if (type.nameless && !type.base->nameless && type.base->fullName() != "Mox::Entity") {
+    expected(written.place, "a base without a name", written.base);
+  }
   if (options.take("member")) type.key = "name";
   options.finish("an entity");
   checkAttributes(index_, written.attributes, type);
@@ -191,7 +201,7 @@ void Checker::checkEntity(syntax::Type const& written, Type& type) {
   }
 
   for (Argument const& inherited : type.base->arguments) {
-    type.arguments.push_back({inherited.name, index_.use(*inherited.type.type, type)});
+    type.arguments.push_back(index_.use(inherited, type));
   }
   for (Attribute const& attribute : type.attributes) {
     if (attribute.kind == Attribute::Kind::argument) {
@@ -205,7 +215,7 @@ void Checker::checkEntity(syntax::Type const& written, Type& type) {
 
 // Gives the members' type its `fwkKey`, if that type is of this library.
 void Checker::keyMembers(Place const& place, Attribute const& collection) {
-  if (collection.kind != Attribute::Kind::owned) return;
+  if (collection.kind != Attribute::Kind::owned || collection.single) return;
   std::string const key = collection.keyArgument.empty() ? "name" : collection.keyArgument;
   for (auto const& [written, type] : declared_) {
     if (type != collection.type.type) continue;

@@ -29,6 +29,14 @@ std::string each(std::vector<Argument> const& arguments, char const* text) {
   return result;
 }
 
+// The same for all that a constructor takes, as a list: the name, if the type has one, and the
+// rest.
+std::string constructorList(Type const& type, std::vector<Argument> const& arguments,
+                            char const* name, char const* text) {
+  std::string const rest = each(arguments, text);
+  return !type.nameless ? name + rest : rest.empty() ? rest : rest.substr(2);
+}
+
 // The handler without a key. Every reactor has that of `version` already.
 std::string plainHandler(Attribute const& attribute) {
   if (attribute.name == "version") return "  void onVersion() override {}\n";
@@ -49,7 +57,11 @@ class EntityWriter {
   void write(Attribute const& attribute);
   void writeSetting(Attribute const& attribute, Fields const& names);
   void writeReference(Attribute const& attribute, Fields const& names);
+  void writeChild(Attribute const& attribute, Fields names);
+  void writeSingle(Attribute const& attribute, Fields const& names, std::string const& members,
+                   std::string const& operations);
   void writeCollection(Attribute const& attribute, Fields names);
+  void writeAction(Attribute const& attribute);
   std::string numbers() const;
 
   Type const& type_;
@@ -59,11 +71,13 @@ class EntityWriter {
   std::string handlers_;
   std::string cases_;
   std::string definitions_;
+  std::string actions_;  // what their rows point to
 };
 
 constexpr char const* getter = "@doc@  @result@ @name@() const { return @name@_; }\n";
 
 void EntityWriter::write(Attribute const& attribute) {
+  if (attribute.kind == Kind::action) return writeAction(attribute);
   Fields names = fieldsOf(type_, attribute);
   names.insert(names.end(), {{"Name", capital(attribute.name)},
                              {"virtual", type_.virtualSetters ? "virtual " : ""},
@@ -83,8 +97,9 @@ void EntityWriter::write(Attribute const& attribute) {
     case Kind::member:
       return writeSetting(attribute, names);
     default:
-      return attribute.single ? writeReference(attribute, names)
-                              : writeCollection(attribute, names);
+      if (!attribute.single) return writeCollection(attribute, names);
+      return attribute.kind == Kind::owned ? writeChild(attribute, names)
+                                           : writeReference(attribute, names);
   }
 }
 
@@ -106,12 +121,12 @@ void EntityWriter::writeSetting(Attribute const& attribute, Fields const& names)
   }
   setters += "  @virtual@void @set@(@parameter@ value) {\n" + store + "  }\n";
   (attribute.local ? localSetters_ : parts_.operations) += fill(setters, names);
-  parts_.addRow(
+  std::string const row =
       attribute.local ? R"(localRow<&@class@::@name@_>("@name@", @id@@isVirtual@))"
       : attribute.unsent
           ? R"(unsentRow<&@class@::@name@_, &@class@::@set@>("@name@", @id@@isVirtual@))"
-          : R"(settingRow<&@class@::@name@_, &@class@::@set@>("@name@", @id@@isVirtual@))",
-      names);
+          : R"(settingRow<&@class@::@name@_, &@class@::@set@>("@name@", @id@@isVirtual@))";
+  parts_.addRow(attribute.unreported ? "unreportedRow(Mox::" + row + ")" : row, names);
 }
 
 void EntityWriter::writeReference(Attribute const& attribute, Fields const& names) {
@@ -122,24 +137,94 @@ void EntityWriter::writeReference(Attribute const& attribute, Fields const& name
   }
 )",
            names);
-  std::string const row = R"(singleRow(Mox::referencesRow<&@class@::@name@_>("@name@", @id@)))";
-  if (type_.virtualSetters) {
-    parts_.fields += fill(R"(  static Mox::OwnerOperations const mox@Name@Operations;
-  Mox::Overridable<Mox::SingleReference<@type@>, mox@Name@Operations> @name@_;
-)",
-                          names);
-    definitions_ += fill(R"(constinit Mox::OwnerOperations const @class@::mox@Name@Operations =
-    Mox::referenceOperations<&@class@::@name@_, &@class@::@set@, @id@>();
+  writeSingle(attribute, names, "Mox::SingleReference<@type@>",
+              "referenceOperations<&@class@::@name@_, &@class@::@set@, @id@>");
+}
 
-)",
-                         names);
-    parts_.addRow("virtualRow(Mox::" + row + ")", names);
-  } else {
-    parts_.fields += fill("  Mox::SingleReference<@type@> @name@_;\n", names);
-    parts_.addRow(row, names);
+void EntityWriter::writeChild(Attribute const& attribute, Fields names) {
+  Type const& child = *attribute.type.type;
+  names.insert(
+      names.begin(),
+      {{"found", attribute.valid ? "@name@_.is(*this, @id@, @arguments@);\n    return @name@();"
+                                 : "return @name@_.is(*this, @id@, @arguments@);"},
+       {"hold", attribute.valid ? "Mox::Ptr<@class@> const held(this);\n    " : ""},
+       {"raises", attribute.valid ? " If a reactor removes it at once, a range error." : ""},
+       {"Ptr", attribute.valid ? "ValidPtr" : "Ptr"},
+       {"parameters", constructorList(child, attribute.memberArguments, "Mox::Name name",
+                                      ", @parameter@ @name@")},
+       {"arguments",
+        (child.nameless ? "Mox::Name()" : "name") + each(attribute.memberArguments, ", @name@")}});
+  if (!parts_.operations.empty()) parts_.operations += "\n";
+  parts_.operations +=
+      fill(R"(@doc@  Mox::Ptr<@type@> @name@() const { return @name@_.value(Mox::noKey); }
+  /// Makes one whose parent is this entity. It is not stored, and nobody is told.
+  Mox::Ptr<@type@> new@Name@(@parameters@) {
+    return @name@_.loose(*this, @id@, @arguments@);
   }
+  @virtual@Mox::Ptr<@type@> @name@Del() { return @name@_.del(*this, @id@, Mox::noKey); }
+  /// Finds the child or makes it.@raises@
+  @virtual@Mox::@Ptr@<@type@> @set@(@parameters@) {
+    @hold@@found@
+  }
+)",
+           names);
+  writeSingle(attribute, names, "Mox::SingleChild<@type@>",
+              "childOperations<&@class@::@name@_, &@class@::@set@, &@class@::@name@Del, @id@>");
+}
+
+// What a single reference and a single child have in common.
+void EntityWriter::writeSingle(Attribute const& attribute, Fields const& names,
+                               std::string const& members, std::string const& operations) {
+  std::string row = attribute.kind == Kind::owned ? "ownedRow" : "referencesRow";
+  row = "singleRow(Mox::" + row + R"(<&@class@::@name@_>("@name@", @id@)))";
+  if (type_.virtualSetters) {
+    parts_.fields += fill(
+        "  static Mox::OwnerOperations const mox@Name@Operations;\n"
+        "  Mox::Overridable<" +
+            members + ", mox@Name@Operations> @name@_;\n",
+        names);
+    definitions_ += fill(
+        "constinit Mox::OwnerOperations const @class@::mox@Name@Operations =\n"
+        "    Mox::" +
+            operations + "();\n\n",
+        names);
+    row = "virtualRow(Mox::" + row + ")";
+  } else {
+    parts_.fields += fill("  " + members + " @name@_;\n", names);
+  }
+  parts_.addRow(row, names);
   handlers_ += plainHandler(attribute);
   cases_ += fill("    case @id@: return on@Name@();\n", names);
+}
+
+void EntityWriter::writeAction(Attribute const& attribute) {
+  auto const list = [&](char const* text) {
+    return attribute.parameters.empty() ? "" : each(attribute.parameters, text).substr(2);
+  };
+  Fields const names = {
+      {"parameterNames", attribute.parameters.empty() ? "{}" : "@class@_@name@Parameters"},
+      {"class", type_.name},
+      {"name", attribute.name},
+      {"doc", indented(attribute.doc)},
+      {"result", attribute.type ? attribute.type.cpp : "void"},
+      {"parameters", list(", @parameter@ @name@")},
+      {"names", list(R"(, "@name@")")},
+      {"virtual", attribute.isVirtual && !attribute.isOverride ? "virtual " : ""},
+      {"override", attribute.isOverride ? " override" : ""}};
+  parts_.operations += fill("@doc@  @virtual@@result@ @name@(@parameters@)@override@;\n", names);
+  if (!attribute.parameters.empty()) {
+    actions_ += fill("\nconstexpr char const* @class@_@name@Parameters[] = {@names@};", names);
+  }
+  actions_ += fill(R"(
+constexpr Mox::Action @class@_@name@ =
+    Mox::action<&@class@::@name@>(@parameterNames@);
+)",
+                   names);
+  std::string const row = R"(actionRow("@name@", AttrId::@name@, @class@_@name@))";
+  parts_.addRow(attribute.isOverride  ? "overrideRow(Mox::" + row + ")"
+                : attribute.isVirtual ? "virtualRow(Mox::" + row + ")"
+                                      : row,
+                names);
 }
 
 void EntityWriter::writeCollection(Attribute const& attribute, Fields names) {
@@ -239,23 +324,28 @@ std::string EntityWriter::numbers() const {
 }
 
 constexpr char const* maker = R"(  /// Makes one that belongs to no collection.
-  static Mox::Ptr<@class@> @class@Is(Mox::Name name@parameters@) {
-    return Mox::make<@class@>(std::move(name)@arguments@);
+  static Mox::Ptr<@class@> @class@Is(@parameters@) {
+    return Mox::make<@class@>(@arguments@);
   }
 )";
 
 void EntityWriter::emit(Code& code) const {
-  Fields const names = {{"numbers", numbers()},
-                        {"maker", type_.maker ? maker : ""},
-                        {"arguments", each(type_.arguments, ", @name@")},
-                        {"class", type_.name},
-                        {"base", type_.base.cpp},
-                        {"parameters", each(type_.arguments, ", @parameter@ @name@")},
-                        {"baseArguments", each(type_.base->arguments, ", @name@")},
-                        {"initialisers", initialisers_},
-                        {"handlers", handlers_.empty() ? "" : "\n" + handlers_},
-                        {"cases", cases_},
-                        {"factory", lowered(type_.name) + "Factory"}};
+  Fields const names = {
+      {"numbers", numbers()},
+      {"maker", type_.maker ? maker : ""},
+      {"arguments", constructorList(type_, type_.arguments, "std::move(name)", ", @name@")},
+      {"class", type_.name},
+      {"base", type_.base.cpp},
+      {"parameters",
+       constructorList(type_, type_.arguments, "Mox::Name name", ", @parameter@ @name@")},
+      {"baseArguments",
+       constructorList(*type_.base.type, type_.base->arguments,
+                       type_.nameless ? "Mox::Name()" : "std::move(name)", ", @name@")},
+      {"initialisers", initialisers_},
+      {"handlers", handlers_.empty() ? "" : "\n" + handlers_},
+      {"cases", cases_},
+      {"factory", lowered(type_.name) + "Factory"}};
+  code.source += actions_;
   writeClass(
       type_, parts_,
       fill(R"(class @api@ @class@ : public @base@ {
@@ -267,15 +357,16 @@ void EntityWriter::emit(Code& code) const {
 
 @numbers@
 @common@
-  explicit @class@(Mox::Name name@parameters@)
-      : @base@(std::move(name)@baseArguments@)@initialisers@ {}
+  explicit @class@(@parameters@)
+      : @base@(@baseArguments@)@initialisers@ {}
   ~@class@() override;
 @maker@@operations@@private@};
 )",
            names),
       type_.base.cpp,
-      ", &Mox::makeEntity<" + type_.name + each(type_.arguments, ", @type@") + ">, " +
-          (type_.root ? "true" : "false") +
+      (type_.nameless ? ", &Mox::makeNameless<" : ", &Mox::makeEntity<") + type_.name +
+          each(type_.arguments, ", @type@") + ">, " + (type_.root ? "true" : "false") +
+          (type_.nameless ? ", true" : ", false") +
           (type_.key.empty() ? "" : ", &Mox::keyRow<&" + type_.name + "::" + type_.key + ">"),
       code);
   code.header += fill(R"(
@@ -305,9 +396,9 @@ void @class@::NotifieeConst::changed(Mox::AttributeId id, void const* key) {
 )",
                       names);
   if (type_.root) {
-    code.header += fill("\n@api@ Mox::Ptr<@class@> @factory@(Mox::Name name);\n", names);
+    code.header += fill("\n@api@ Mox::Ptr<@class@> @factory@(@parameters@);\n", names);
     code.source += fill(R"(
-Mox::Ptr<@class@> @factory@(Mox::Name name) { return Mox::make<@class@>(std::move(name)); }
+Mox::Ptr<@class@> @factory@(@parameters@) { return Mox::make<@class@>(@arguments@); }
 )",
                         names);
   }

@@ -92,6 +92,9 @@ std::string manifest(File const& file) {
 
 Code writeFile(File const& file, Export const& api) {
   Code code = preamble(file, api);
+  for (Type const* const type : file.namedEarly) {
+    code.header += open(type->nameSpace) + "class @api@ " + type->name + ";\n}\n";
+  }
   code.header += open(file.nameSpace) + usings;
   code.source += open(file.nameSpace);
   std::string current = file.nameSpace;

@@ -2,8 +2,12 @@
 
 namespace modelc {
 
+Use Use::pointer(bool toConst) const {
+  return {type, "Mox::Ptr<" + cpp + (toConst ? " const>" : ">"), true, toConst};
+}
+
 std::string Use::parameter() const {
-  if (type->size > 4) return cpp + " const&";
+  if (isPointer || type->size > 4) return cpp + " const&";
   return type->sized ? cpp : "Mox::Passed<" + cpp + ">";
 }
 

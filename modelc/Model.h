@@ -17,11 +17,15 @@ constexpr int idsPerLevel = 128;
 /// A type as one class names it.
 struct Use {
   Type const* type = nullptr;
-  std::string cpp;  // means that type within the class
+  std::string cpp;         // means that type within the class
+  bool isPointer = false;  // `cpp` is a counted pointer to an entity of the type
+  bool isConst = false;    // and that entity is const
 
   explicit operator bool() const { return type != nullptr; }
   Type const* operator->() const { return type; }
 
+  /// A counted pointer to it.
+  Use pointer(bool toConst) const;
   /// How a function takes it: by value what fits a register of the 32-bit product, as a text does,
   /// and all else by reference. Overrides depend on it, so it is the same in every build.
   std::string parameter() const;
@@ -45,7 +49,7 @@ struct Limits {
   Limit high;
 };
 
-/// An argument of an entity's constructor, behind the name.
+/// An argument of an entity's constructor, behind the name, or of an action.
 struct Argument {
   std::string name;
   Use type;
@@ -65,6 +69,7 @@ struct Attribute {
     view,
     // Of entities:
     argument,
+    action,
     values,
     references,
     owned,
@@ -75,7 +80,7 @@ struct Attribute {
   std::string doc;
   int id = 0;     // of a series, that of its first value
   int count = 1;  // the values of a series, each with a number
-  Use type;
+  Use type;       // of an action, that of its result, or none
   Use key;
   Literal initial;
   std::optional<Limits> limits;
@@ -84,14 +89,20 @@ struct Attribute {
   bool counter = false;
   bool local = false;
   bool unsent = false;
-  bool single = false;  // a collection of at most one, without a key
-  int offset = 0;       // of a layout's field
+  bool unreported = false;
+  bool valid =
+      false;  // a single child whose find-or-create answers the one that is there, or raises
+  bool isVirtual = false;   // of an action
+  bool isOverride = false;  // it has the number of the action that it overrides
+  bool single = false;      // a collection of at most one, without a key
+  int offset = 0;           // of a layout's field
   int lowBit = 0;
   int highBit = 0;
   std::string source;  // the attribute that a hash, a byte or a view is taken from
   std::string part;    // what a view shows of it
   std::vector<Argument> memberArguments;  // with which an owned collection makes a member
-  std::string keyArgument;  // the one of them that is its key; empty where the name is
+  std::string keyArgument;           // the one of them that is its key; empty where the name is
+  std::vector<Argument> parameters;  // of an action
 };
 
 struct Type {
@@ -133,6 +144,7 @@ struct Type {
   bool virtualSetters = false;
   bool root = false;
   bool maker = false;
+  bool nameless = false;
   std::vector<Argument> arguments;  // those of the bases first
   std::string key;  // what its `fwkKey` reads: "name" or an argument; empty if it is no member
 
@@ -150,7 +162,8 @@ struct File {
   std::string path;       // without ".model"
   std::string nameSpace;  // the first one, which holds the others
   std::vector<std::string> includes;
-  std::vector<Type const*> types;  // in order of declaration, without the nested ones
+  std::vector<Type const*> types;            // in order of declaration, without the nested ones
+  std::vector<Type const*> namedEarly = {};  // the entities that a type further up names
 
   std::string stem() const { return path.substr(path.rfind('/') + 1); }
 };

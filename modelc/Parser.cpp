@@ -166,12 +166,30 @@ syntax::Type parseType(Line& line) {
   return result;
 }
 
+// "Entity dest, const Entity src)".
+std::vector<syntax::Parameter> parseParameters(Line& line) {
+  std::vector<syntax::Parameter> result;
+  if (line.take(")")) return result;
+  do {
+    result.push_back(
+        {line.take("const"), line.word("a parameter's type"), line.name("a parameter's name")});
+  } while (line.take(","));
+  line.need(")");
+  return result;
+}
+
 // "U32 portHelloTime = 2, within 1 .. 10", "U8 byte0 .. byte15", "PortMode portMode[String]".
 syntax::Attribute parseAttribute(Line& line) {
   syntax::Attribute result;
   result.place = line.place();
+  result.isConst = line.take("const");
   result.type = line.word("an attribute's type");
   result.name = line.name("an attribute's name");
+  if (line.take("(")) {
+    result.parameters = parseParameters(line);
+    result.options = line.options();
+    return result;
+  }
   if (line.take("..")) {
     std::string const last = line.name("the last name of the series");
     std::string const stem = result.name.substr(0, result.name.size() - 1);

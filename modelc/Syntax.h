@@ -60,11 +60,20 @@ struct Enumerator {
 
 namespace syntax {
 
+/// Of an action.
+struct Parameter {
+  bool isConst;
+  std::string type;
+  std::string name;
+};
+
 struct Attribute {
   Place place;
   std::string doc;  // the comment right above it, as lines of a C++ comment
+  bool isConst = false;
   std::string type;
   std::string name;
+  std::optional<std::vector<Parameter>> parameters;  // of an action
   int series = 0;   // "x0 .. x15" is one attribute `x` of 16 values
   std::string key;  // of "x[Key]"
   std::string initial;

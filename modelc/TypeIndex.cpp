@@ -127,6 +127,17 @@ Use TypeIndex::resolve(Place const& place, std::string const& name, Type const& 
   return use(*type, user);
 }
 
+Use TypeIndex::resolveTarget(Place const& place, std::string const& name, Type const& user) {
+  Type const* const type = lookUp(name, user);
+  bool const isNear = type && type->kind == Kind::entity && type->header == user.header;
+  return isNear ? use(*type, user) : resolve(place, name, user);
+}
+
+Argument TypeIndex::use(Argument const& argument, Type const& user) const {
+  Use const type = use(*argument.type.type, user);
+  return {argument.name, argument.type.isPointer ? type.pointer(argument.type.isConst) : type};
+}
+
 Use TypeIndex::use(Type const& type, Type const& user) const {
   if (!type.cpp.empty()) return {&type, type.cpp};
   bool shortName = lookUp(type.name, user) == &type;

@@ -71,7 +71,10 @@ class Visit {
       SCOPED_TRACE(std::string(entity_->fwkType()->table().name) + "::" + attribute.name);
       EXPECT_EQ(entity_->attributeString(attribute.id), attribute.name);
       EXPECT_EQ(writable_->attributeId(attribute.name), attribute.id);
-      if (attribute.isSingle && attribute.kind == Kind::references) return reference(attribute);
+      if (attribute.action) return action(attribute);
+      if (attribute.isSingle) {
+        return attribute.kind == Kind::owned ? child(attribute) : reference(attribute);
+      }
       switch (attribute.kind) {
         case Kind::values:
         case Kind::references:
@@ -85,11 +88,14 @@ class Visit {
 
  private:
   Ptr<Entity> newEntity(Mox::TypeTable const& table) {
+    if (&table == &Entity::moxTable) return make<Entity>("one");
     std::vector<void const*> arguments;
     table.forEach([&](MoxAttr const& attribute) {
       if (!attribute.argument) return;
       void* const value = arguments_.emplace_back(*attribute.type).get();
       random_.fill(*attribute.type, value);
+      if (attribute.type->target)
+        attribute.type->targetIs(value, newEntity(attribute.type->table()).get());
       arguments.push_back(value);
     });
     Ptr<Entity> const entity = table.make("one", arguments.data());
@@ -102,6 +108,7 @@ class Visit {
   }
 
   Ptr<GenericIf> wrap(ValueOps const& type, void const* value) {
+    if (type.target) return MoxType::genericIf(newEntity(type.table()), false);
     return type.table().type()->genericIf(value, false);
   }
   static std::string answer(Ptr<GenericIf> const& wrapper, Op const& request,
@@ -208,6 +215,72 @@ class Visit {
     EXPECT_THROW(writable_->attributeIteratorConst(attribute.id), Mox::UnknownAttrException);
   }
 
+  void action(MoxAttr const& attribute) {
+    std::string const name = attribute.name;
+    auto const& parameters = attribute.action->parameterNames;
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::write}),
+              "Mox::OpNotSupportedException: " + name);
+    EXPECT_EQ(answer(fixed_, {attribute.id, Op::read}),
+              "Mox::TypeException: Mox::GenericIf::List_");
+    GenericIf::List list;
+    for (ValueOps const* const type : attribute.action->parameterTypes) {
+      EXPECT_EQ(answer(fixed_, {attribute.id, Op::read}, make<GenericIf::List_>(list)),
+                std::string("Mox::TypeException: ") + parameters[list.size()]);
+      list.push_back(wrap(*type, nullptr));
+    }
+    list.push_back(nullptr);
+    EXPECT_EQ(answer(fixed_, {attribute.id, Op::read}, make<GenericIf::List_>(list)),
+              "Mox::UnknownArgException: " + name);
+    EXPECT_EQ(listener_->heard(), "");
+  }
+
+  /// Constructor arguments for a member; `key` is its name, or the argument that it is keyed by.
+  GenericIf::List argumentsFor(Mox::EntityCollection const& owned, Ptr<GenericIf> const& key) {
+    GenericIf::List list;
+    if (owned.takesName()) list.push_back(key);
+    owned.memberTable().forEach([&](MoxAttr const& argument) {
+      if (!argument.argument) return;
+      AnyValue any(*argument.type);
+      random_.fill(*argument.type, any.get());
+      bool const isKey = std::string_view(argument.name) == owned.keyName();
+      list.push_back(isKey ? key : wrap(*argument.type, any.get()));
+    });
+    return list;
+  }
+
+  void child(MoxAttr const& attribute) {
+    std::string const name = attribute.name;
+    std::string const id = std::to_string(attribute.id);
+    auto& held = static_cast<Mox::EntityCollection&>(Mox::Collection::of(*entity_, attribute));
+    GenericIf::List list = argumentsFor(held, Mox::Name::_fwkType()->genericIf("'one'", true));
+    Ptr<GenericIf> const arguments = make<GenericIf::List_>(list);
+    list.push_back(arguments);
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::write}, nullptr, make<GenericIf::List_>(list)),
+              "Mox::UnknownArgException: " + name);
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::write}),
+              "Mox::TypeException: Mox::GenericIf::List_");
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::del}, fixed_),
+              "Mox::BadIndexAttrException: " + name);
+    EXPECT_EQ(answer(writable_, {attribute.id, Op::count}),
+              "Mox::OpNotSupportedException: " + name);
+    EXPECT_EQ(answer(fixed_, {attribute.id, Op::read}), "nothing");
+
+    std::string const way =
+        std::string("Entity(") + Mox::valueToStrep(entity_->name()).data() + ", '" + name + "')";
+    for (int times = 0; times < 2; ++times) {
+      EXPECT_EQ(answer(writable_, {attribute.id, Op::write}, nullptr, arguments), way);
+      EXPECT_EQ(listener_->heard(), times == 0 ? id : "");
+    }
+    EXPECT_EQ(answer(fixed_, {attribute.id, Op::read}), way);
+    Ptr<Entity> const made = held.entityAt(&Mox::noKey);
+    EXPECT_EQ(made->name(), held.takesName() ? "one" : "");
+    for (int times = 0; times < 2; ++times) {
+      EXPECT_EQ(answer(writable_, {attribute.id, Op::del}) == "nothing", times != 0);
+      EXPECT_EQ(listener_->heard(), times == 0 ? id : "");
+    }
+    EXPECT_EQ(made->parent(), nullptr);
+  }
+
   void collection(MoxAttr const& attribute) {
     auto& members = Mox::Collection::of(*entity_, attribute);
     AnyValue key(members.keyOps());
@@ -227,17 +300,8 @@ class Visit {
           newEntity(static_cast<Mox::AnyReferenceCollection&>(members).memberTable());
       value = member = MoxType::genericIf(target, false);
     } else {
-      auto const& owned = static_cast<Mox::EntityCollection&>(members);
-      GenericIf::List list;
-      if (owned.takesName()) list.push_back(index);
-      owned.memberTable().forEach([&](MoxAttr const& argument) {
-        if (!argument.argument) return;
-        AnyValue any(*argument.type);
-        random_.fill(*argument.type, any.get());
-        bool const isKey = std::string_view(argument.name) == owned.keyName();
-        list.push_back(isKey ? index : wrap(*argument.type, any.get()));
-      });
-      value = make<GenericIf::List_>(list);
+      value =
+          make<GenericIf::List_>(argumentsFor(static_cast<Mox::EntityCollection&>(members), index));
     }
     Ptr<GenericIf const> const at = attribute.kind == Kind::owned ? nullptr : index;
     std::string const none =

@@ -36,6 +36,9 @@ char const* const typesByFile[] = {
     "MstiPortHw MstiHw Hw",
     // Stp/StpProtoStatus.model
     "ProtoStatus ProtoStatus::RunMode",
+    // Stp/StpCopy.model
+    "MstiConfigCopyHandler MstiConfigCopyHandlerDir StpiConfigCopyHandler StpiConfigCopyHandlerDir "
+    "StpConfigCopyHandler StpConfigCopyHandlerDir",
     // Stp/StpBpdu.model
     "CompressedBridgePriority CompressedPortPriority StpBridgeIdPriority StpPortIdAndPriority "
     "StpBpduProtocolId StpBpduVersion StpBpduType CommonBpdu StpBpduFlags StpConfigBpdu "

@@ -79,6 +79,7 @@ class Random {
   void fillAny(Mox::ValueOps const& type, void* value, bool few) {
     Mox::TypeTable const& table = type.table();
     std::string_view const name = table.name;
+    if (type.target) return;  // only the caller knows entities to point to
     if (table.kind == Mox::TypeTable::Kind::enumeration) {
       *static_cast<std::int32_t*>(value) = among(table.attributes).id;
     } else if (name == "Bool") {
@@ -137,6 +138,7 @@ inline bool isCarried(Mox::MoxAttr const& attribute) {
     case constant:
     case enumerator:
     case root:
+    case action:
     case local:
     case unsent:
       break;

@@ -1,15 +1,48 @@
 #include "Mox/base/Trace.h"
 
-#include <ostream>
+#include <map>
+#include <mutex>
+#include <sstream>
+
+#include "Mox/base/Exception.h"
 
 namespace Mox {
 
 static std::ostream* traceStream = nullptr;
+std::ostream* coverageStream_ = nullptr;
 
 void traceStreamIs(std::ostream* stream) { traceStream = stream; }
 
 void trace(String8 const& text) {
   if (traceStream) *traceStream << text << std::endl;
+}
+
+TraceFacility& TraceFacility::named(String8 const& name) {
+  // Never destroyed: static objects of other libraries may trace while they end.
+  static auto* const lock = new std::mutex;
+  static auto* const all = new std::map<String8, TraceFacility*>;
+  std::lock_guard const guard(*lock);
+  TraceFacility*& facility = (*all)[name];
+  if (!facility) facility = new TraceFacility(name);
+  return *facility;
+}
+
+void TraceFacility::levelEnabledIs(unsigned level, bool enabled) {
+  if (level >= levels) throwRangeException("no such trace level");
+  enabled ? levels_ |= 1u << level : levels_ &= ~(1u << level);
+}
+
+bool TraceFacility::isHeard(unsigned level) const {
+  return (isLive(level) ? traceStream : coverageStream_) != nullptr;
+}
+
+void traceHelper(TraceFacility const& facility, char const* name, std::ostringstream const& text,
+                 unsigned level, bool isLive, char const* file, unsigned line,
+                 char const* function) {
+  std::ostream* const stream = isLive ? traceStream : coverageStream_;
+  if (!stream) return;
+  *stream << facility.name() << ' ' << level << ' ' << file << ':' << line << ' ' << function << ' '
+          << name << ": " << text.view() << std::endl;
 }
 
 }  // namespace Mox

@@ -81,6 +81,13 @@ Ptr<Entity> AnyOwnedCollection::create(Entity& owner, AttributeId id, TypeTable 
   return member;
 }
 
+Ptr<Entity> AnySingleChild::create(Entity& owner, AttributeId id, TypeTable const& type,
+                                   Name const& name, std::span<void const* const> arguments) {
+  Ptr<Entity> const child = type.make(name, arguments.data());
+  adopt(owner, id, *child);
+  return child;
+}
+
 void AnyOwnedCollection::adopt(Entity& owner, AttributeId id, Entity& member) {
   add(member);
   member.parentAttrIdIs(id);
@@ -91,7 +98,7 @@ Ptr<Entity> EntityCollection::is(Entity& owner, AttributeId id, Name const& name
                                  std::span<void const* const> arguments) {
   OwnerOperations const* const operations = ownerOperations();
   if (!operations) return findOrCreate(owner, id, name, arguments);
-  return ValidPtr<Entity>(takesName()
+  return ValidPtr<Entity>(takesName() || arguments.empty()
                               ? operations->is(owner, &name, arguments.data())
                               : operations->is(owner, arguments.front(), arguments.data() + 1));
 }

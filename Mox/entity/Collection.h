@@ -363,6 +363,19 @@ class MOX_API AnyArgumentKeyedCollection : public AnyOwnedCollection {
   virtual MoxAttr const& keyArgument() const = 0;
 };
 
+/// The same with at most one member, whose key is `NoKey`.
+class MOX_API AnySingleChild : public AnyOwnedCollection {
+ public:
+  Ptr<Entity> create(Entity& owner, AttributeId id, TypeTable const& type, Name const& name,
+                     std::span<void const* const> arguments) override;
+  bool takesName() const override { return !memberTable().isNameless; }
+  void const* keyFor(Entity const&) const override { return &noKey; }
+  void const* keyAmong(Name const&, std::span<void const* const>) const override { return &noKey; }
+  Name nameFor(void const*) const override { return {}; }
+  Entity* entity(Name const&) const override { return entityAt(&noKey); }
+  void const* keyOf(MapMember const&) const override { return &noKey; }
+};
+
 /// What the owned collections of all kinds of key have in common.
 template <class T, class Key, class Base>
 class OwnedCollectionOf : public HashMap<T, Key, T, Base> {
@@ -435,6 +448,25 @@ class ArgumentKeyedCollection : public OwnedCollectionOf<T, Key, AnyArgumentKeye
 
  private:
   MoxAttr const& keyArgument_ = *T::moxTable.find(keyId);
+};
+
+/// One entity that goes with its owner, or none. The name of a child that is there does not matter.
+template <class T>
+class SingleChild : public OwnedCollectionOf<T, NoKey, AnySingleChild> {
+ public:
+  /// Makes an entity that has the owner as its parent, and is not its child.
+  template <class... Args>
+  Ptr<T> loose(Entity& owner, AttributeId id, Name const& name, Args const&... args) const {
+    void const* const arguments[] = {&args..., nullptr};
+    Ptr<Entity> const made = T::moxTable.make(name, arguments);
+    made->parentAttrIdIs(id);
+    made->parentIs(&owner);
+    return static_cast<T*>(made.get());
+  }
+  template <class... Args>
+  Ptr<T> is(Entity& owner, AttributeId id, Name const& name, Args const&... args) {
+    return this->memberIs(owner, id, name, args...);
+  }
 };
 
 }  // namespace Mox

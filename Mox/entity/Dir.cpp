@@ -38,7 +38,8 @@ Ptr<Entity> follow(Ptr<Entity> at, std::span<Name const> path) {
       continue;
     }
     MoxAttr const* const attribute = at->fwkType()->attr(path[i]);
-    if (!attribute || attribute->kind != MoxAttr::Kind::owned || ++i == path.size()) return nullptr;
+    if (!attribute || attribute->kind != MoxAttr::Kind::owned) return nullptr;
+    if (!attribute->isSingle && ++i == path.size()) return nullptr;
     at = static_cast<EntityCollection&>(Collection::of(*at, *attribute)).entity(path[i]);
   }
   return at;
@@ -52,6 +53,7 @@ String8 stepTo(Entity const& member, Entity& parent) {
   if (MoxAttr const* const row = type.find(member.parentAttrId());
       row && row->kind == MoxAttr::Kind::owned) {
     auto const& members = static_cast<EntityCollection&>(Collection::of(parent, *row));
+    if (members.holds(member) && row->isSingle) return valueToStrep(row->name);
     if (members.holds(member)) name = members.nameFor(members.keyFor(member));
   }
   return valueToStrep(type.nameOf(member.parentAttrId())) + ", " + valueToStrep(name);

@@ -1,5 +1,6 @@
 #include "Mox/entity/Entity.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "Mox/entity/EntityIf.h"
@@ -211,7 +212,8 @@ std::uint16_t Entity::NotifieeConst::firstUnheard() const {
   if (!isRelative_) return first;
   for (TypeTable const* level = &notifier_->fwkType()->table(); !moxWatchedType().isA(*level);
        level = level->base) {
-    if (!level->attributes.empty()) first = static_cast<std::uint16_t>(level->attributes[0].id);
+    auto const own = std::ranges::find(level->attributes, false, &MoxAttr::isOverride);
+    if (own != level->attributes.end()) first = static_cast<std::uint16_t>(own->id);
   }
   return first;
 }

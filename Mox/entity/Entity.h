@@ -208,7 +208,7 @@ template <class Reactor, class... Args>
 
 // The text form of a reference to an entity: the way to it, from a directory through the
 // collections that hold it, as in Entity('replicas', 'bridge', 'portConfig', 'Et1'); Entity() is
-// none.
+// none. The step to a single child is the attribute's name alone.
 
 MOX_API String8 valueToStrepOfRawPtr(Entity const* entity);
 /// Raises a range error when the text leads nowhere, or to more than one entity.

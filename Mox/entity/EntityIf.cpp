@@ -16,6 +16,12 @@ char const* keyName(Collection const& members, MoxAttr const& attribute) {
                                        : "mox_index";
 }
 
+// A copy of the value, or the entity that it points to.
+Ptr<GenericIf> wrap(ValueOps const& type, void const* value, bool isConst) {
+  return type.target ? MoxType::genericIf(Ptr<Entity>(type.target(value)), isConst)
+                     : type.table().type()->genericIf(value, isConst);
+}
+
 }  // namespace
 
 /// The reactor that a wrapper has on its entity.
@@ -104,8 +110,12 @@ Ptr<GenericIf> GenericIfEntity::attributeOp(AttributeOp const& request,
   if (!attribute) return GenericIf::attributeOp(request, index, value);
   Ptr<GenericIfEntity> const self(this);  // reactors may drop the caller's
   Ptr<Entity> const held(&entity());
+  if (attribute->action) return actionOp(*attribute, request, index);
   if (attribute->isSingle) return singleOp(*attribute, request, index, value);
   if (attribute->isCollection()) return collectionOp(*attribute, request, index, value);
+  if (attribute->type->target && request.op == AttributeOp::read && !index) {
+    return wrap(*attribute->type, attribute->field(held.get()), isConst());
+  }
   return attributeRowOp(*attribute, held.get(), request, index, value);
 }
 
@@ -173,6 +183,13 @@ Ptr<GenericIf> GenericIfEntity::singleOp(MoxAttr const& attribute, AttributeOp c
     writeReference(attribute, &noKey, value);
     return nullptr;
   }
+  if (request.op == AttributeOp::write) return newMember(attribute, value);
+  if (request.op == AttributeOp::del && attribute.kind == Kind::owned) {
+    Entity& owner = entity();
+    Ptr<MapMember> const removed =
+        Collection::of(owner, attribute).remove(owner, attribute.id, &noKey);
+    return wrapMember(owner, attribute, removed.get());
+  }
   throwOpNotSupportedException(attribute.name, request.op, false);
 }
 
@@ -209,36 +226,68 @@ Ptr<GenericIf> GenericIfEntity::wrapMember(Entity& owner, MoxAttr const& attribu
 
 namespace {
 
-/// The constructor arguments of an entity, read out of a list of wrappers that stays alive
-/// meanwhile.
+/// The arguments of a constructor or of an action, copied out of a list of wrappers. A null element
+/// is a pointer to no entity.
 class ListArguments {
  public:
   /// `surplus` is what an argument too many is reported with.
   ListArguments(TypeTable const& table, Ptr<GenericIf const> const& list, String8 const& surplus,
-                bool takesName = true) {
-    GenericIf::List const& given = argumentsOf(list);
-    auto next = given.begin();
-    auto const take = [&](char const* name, MoxType* type) {
-      if (next == given.end() || !*next) GenericIf::throwTypeException(name);
-      return (*next++)->voidPtrIs(type);
-    };
-    if (takesName) name_ = *static_cast<Name const*>(take("name", Name::_fwkType()));
+                bool takesName)
+      : given_(argumentsOf(list)) {
+    if (takesName) name_ = *static_cast<Name const*>(take("name", valueOps<Name>));
     table.forEach([&](MoxAttr const& attribute) {
-      if (!attribute.argument) return;
-      others_.push_back(take(attribute.name, attribute.type->table().type()));
+      if (attribute.argument) others_.push_back(take(attribute.name, *attribute.type));
     });
-    if (next != given.end()) GenericIf::throwUnknownArgException(surplus);
+    needEnd(surplus);
+  }
+  ListArguments(Action const& action, Ptr<GenericIf const> const& list, String8 const& surplus)
+      : given_(argumentsOf(list)) {
+    for (std::size_t i = 0; i < action.parameterTypes.size(); ++i) {
+      others_.push_back(take(action.parameterNames[i], *action.parameterTypes[i]));
+    }
+    needEnd(surplus);
   }
 
   Name const& name() const { return name_; }
   std::span<void const* const> others() const { return others_; }
 
  private:
+  void const* take(char const* name, ValueOps const& type) {
+    if (values_.size() == given_.size()) GenericIf::throwTypeException(name);
+    Ptr<GenericIf> const& element = given_[values_.size()];
+    if (!element && !type.target) GenericIf::throwTypeException(name);
+    void* const given = element ? element->voidPtrIs(type.table().type()) : nullptr;
+    void* const value = values_.emplace_back(type).get();
+    type.target ? type.targetIs(value, static_cast<Entity*>(given)) : type.assign(value, given);
+    return value;
+  }
+  void needEnd(String8 const& surplus) const {
+    if (values_.size() != given_.size()) GenericIf::throwUnknownArgException(surplus);
+  }
+
+  GenericIf::List const& given_;
+  std::deque<AnyValue> values_;
   Name name_;
   std::vector<void const*> others_;
 };
 
 }  // namespace
+
+Ptr<GenericIf> GenericIfEntity::actionOp(MoxAttr const& attribute, AttributeOp const& request,
+                                         Ptr<GenericIf const> const& arguments) const {
+  if (request.op != AttributeOp::read) {
+    throwOpNotSupportedException(attribute.name, request.op, false);
+  }
+  Action const& action = *attribute.action;
+  ListArguments const list(action, arguments, attribute.name);
+  if (!action.resultType) {
+    action.call(entity(), list.others().data(), nullptr);
+    return nullptr;
+  }
+  AnyValue result(*action.resultType);
+  action.call(entity(), list.others().data(), result.get());
+  return wrap(*action.resultType, result.get(), isConst());
+}
 
 Ptr<GenericIf> GenericIfEntity::newMember(MoxAttr const& attribute,
                                           Ptr<GenericIf> const& arguments) const {
@@ -253,7 +302,7 @@ Ptr<GenericIf> MoxType::genericIf(Ptr<Entity> const& entity, bool isConst) {
 }
 
 Ptr<Entity> MoxType::newEntity(Name const& name, Dir*) const {
-  if (!table_.isRoot) GenericIf::throwTypeException(this->name());
+  if (!table_.isRoot || table_.isNameless) GenericIf::throwTypeException(this->name());
   return table_.make(name, nullptr);
 }
 
@@ -261,11 +310,12 @@ Ptr<Entity> MoxType::newEntity(Ptr<NboAttrLog::In> const& in, NotifieeConst::Mox
                                PtrInterface*) const {
   if (!table_.make) GenericIf::throwTypeException(name());
   ReceivedArguments const arguments(table_, ValidPtr<NboAttrLog::In>(in).get());
+  if (arguments.unknownId()) throwRangeException("a reference to an unknown entity");
   return table_.make(arguments.name(), arguments.others().data());
 }
 
 Ptr<GenericIf> newRoot(MoxType const& type, Ptr<GenericIf const> const& arguments) {
-  ListArguments const list(type.table(), arguments, type.name());
+  ListArguments const list(type.table(), arguments, type.name(), !type.table().isNameless);
   return MoxType::genericIf(type.table().make(list.name(), list.others().data()), false);
 }
 
@@ -285,7 +335,7 @@ bool GenericIfEntity::moxOnAttribute(AttributeId id, std::uint8_t* count) {
 void GenericIfEntity::changed(AttributeId id, void const* key) {
   if (id == Entity::zeroReferences) return onZeroReferences();
   MoxAttr const* const attribute = type_->table().find(id);
-  if (!attribute) return;
+  if (!attribute || !attribute->isReported) return;
   if (!attribute->isKeyed()) {
     bool const later = moxOnAttribute(id, nullptr);
     // The mark that keeps an object alive is the framework's own business.
@@ -315,6 +365,7 @@ void GenericIfEntity::handleNotification(ActivityConfig*) {
 }
 
 void GenericIfEntity::replay(MoxAttr const& attribute) {
+  if (!attribute.isReported) return;
   if (attribute.isKeyed()) {
     auto const held =
         std::find_if(held_.begin(), held_.end(), [&](Held& h) { return h.id == attribute.id; });

@@ -68,6 +68,8 @@ class MOX_API GenericIfEntity : public GenericIf {
                               Ptr<GenericIf const> const& index, Ptr<GenericIf> const& value) const;
   Ptr<GenericIf> singleOp(MoxAttr const& attribute, AttributeOp const& request,
                           Ptr<GenericIf const> const& index, Ptr<GenericIf> const& value) const;
+  Ptr<GenericIf> actionOp(MoxAttr const& attribute, AttributeOp const& request,
+                          Ptr<GenericIf const> const& arguments) const;
   void writeReference(MoxAttr const& attribute, void const* key, Ptr<GenericIf> const& value) const;
   Ptr<GenericIf> wrapMember(Entity& owner, MoxAttr const& attribute, MapMember const* member) const;
   Ptr<GenericIf> newMember(MoxAttr const& attribute, Ptr<GenericIf> const& arguments) const;
@@ -134,6 +136,15 @@ Ptr<Entity> makeEntity(Name const& name, [[maybe_unused]] void const* const* arg
 template <class T, class... Args>
 Ptr<Entity> makeEntity(Name const& name, void const* const* arguments) {
   return makeEntity<T, Args...>(name, arguments, std::index_sequence_for<Args...>());
+}
+
+/// The same for a type without a name.
+template <class T, class... Args>
+Ptr<Entity> makeNameless(Name const&, void const* const* arguments) {
+  return [&]<std::size_t... i>(std::index_sequence<i...>) {
+    return make<T>(*static_cast<Args const*>(arguments[i])...);
+  }
+  (std::index_sequence_for<Args...>());
 }
 
 }  // namespace Mox

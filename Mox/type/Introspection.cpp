@@ -97,7 +97,9 @@ MoxAttr::AttrFlags entityFlags(MoxAttr const& attribute) {
     case Kind::references:
       return {(attribute.isSingle ? 0x08220143 : 0x09A20143) | overridden, 0x01000400};
     case Kind::owned:
-      return {0x09A20143 | overridden, 0x11000400};
+      return {(attribute.isSingle ? 0x08220143 : 0x09A20143) | overridden, 0x11000400};
+    case Kind::action:
+      return {0x00020001 | overridden, 0x00000400};
     case Kind::constant:
       return {0x00220001, 0x40000410};
     default:
@@ -136,6 +138,7 @@ MoxAttr::AttrFlags MoxAttr::flags(TypeTable const& owner) const {
 }
 
 MoxAttr::MoxAttrIntrospectionFlags MoxAttr::introspectionFlags() const {
+  if (kind == Kind::action) return 8;
   return kind == Kind::member || kind >= Kind::local ? 2 : 0;
 }
 

@@ -48,6 +48,19 @@ struct ValueOps {
                 String8 const& name);
   void (*write)(Ptr<NboAttrLog::Out> const& out, void const* value);
   void (*read)(void* value, NboAttrLog::In* in);
+
+  // Only of a pointer to an entity, whose type `table` is. It has no `write` and no `read`: a log
+  // carries the id that the entity has there.
+  Entity* (*target)(void const* value) = nullptr;
+  void (*targetIs)(void* value, Entity* target) = nullptr;
+};
+
+/// An operation of an entity that reflection can call. No log carries it.
+struct Action {
+  std::span<char const* const> parameterNames;
+  std::span<ValueOps const* const> parameterTypes;
+  ValueOps const* resultType;  // null: it has no result
+  void (*call)(Entity& entity, void const* const* arguments, void* result);
 };
 
 /// One row of a type's table: an attribute, a named constant or an enumerator.
@@ -71,6 +84,7 @@ struct MOX_API MoxAttr {
     enumerator,  // a named number: the attribute's own
     root,        // in no table: it stands for a whole type
     // Of entities only:
+    action,      // an operation
     local,       // a member that attribute logs and reflection's writes leave alone
     unsent,      // a member that reflection writes and attribute logs do not know
     values,      // a collection of values
@@ -81,15 +95,18 @@ struct MOX_API MoxAttr {
   char const* name;
   AttributeId id;
   Kind kind;
-  bool argument;                                                  // of the constructor
-  ValueOps const* type;                                           // null for a collection or a root
-  ValueOps const* keyType;                                        // of an indexed attribute
-  void* (*field)(void* object);                                   // null: nothing is stored
+  bool argument;                 // of the constructor
+  ValueOps const* type;          // null for a collection, an action or a root
+  ValueOps const* keyType;       // of an indexed attribute
+  void* (*field)(void* object);  // null: nothing is stored
   void (*get)(void const* object, void const* key, void* value);  // null: read the field
   void (*set)(void* object, void const* key, void const* value);  // null: read only
 
-  bool isVirtual = false;            // derived types may override the setter
-  bool isSingle = false;             // a collection of at most one, which callers see without a key
+  bool isVirtual = false;   // derived types may override the setter
+  bool isSingle = false;    // a collection of at most one, which callers see without a key
+  bool isOverride = false;  // an action that takes the number and the place of an inherited one
+  bool isReported = true;   // reflection tells its clients of changes
+  Action const* action = nullptr;
   TypeTable const* whole = nullptr;  // the type that a root stands for
 
   /// Of a root, its type's attribute of that name, inherited ones included; else null.
@@ -117,7 +134,8 @@ struct MOX_API TypeTable {
   MoxType* (*type)();
   /// Makes an entity from its name and the other arguments of its constructor.
   Ptr<Entity> (*make)(Name const& name, void const* const* arguments) = nullptr;
-  bool isRoot = false;  // an entity that is made by name, not by a collection
+  bool isRoot = false;      // an entity that is made by name, not by a collection
+  bool isNameless = false;  // its name is empty, and nobody gives it one: `make` ignores that
   /// `fwkKey`, of an entity that owned collections hold by key. It counts as its last attribute.
   MoxAttr const* key = nullptr;
 

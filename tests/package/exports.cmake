@@ -1,5 +1,5 @@
 # Every C++ symbol that the libraries export must belong to one of our namespaces.
-set(ours "^_Z(GV|T[ISTV]|T[hv][n0-9_]+)?Z?N[KRO]*(3Mox|5Movra|8Bridging|9Interface|3Stp)")
+set(ours "^_Z(GV|T[ISTV]|T[hv][n0-9_]+)?Z?N[KRO]*(3Mox|5Movra|8Bridging|9Interface|3Cli|3Stp)")
 
 foreach(library IN LISTS LIBRARIES)
   execute_process(COMMAND ${NM} -D --defined-only --format=just-symbols ${library}

@@ -1,30 +1,50 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 
 #include "Mox/entity/Collection.h"
 
 namespace Mox {
 
-/// Writes the constructor arguments of an entity: the name, then the others in order. A member that
-/// its collection announces goes without the name if `members` takes none.
-inline void writeConstructorArguments(Ptr<NboAttrLog::Out> const& out, Entity& entity,
-                                      EntityCollection const* members = nullptr) {
-  if (!members || members->takesName()) out << entity.moxName();
+/// Visits the entities that the constructor arguments of an entity point to.
+template <class Visit>
+void forArgumentTargets(Entity& entity, Visit&& visit) {
   entity.fwkType()->table().forEach([&](MoxAttr const& attribute) {
-    if (attribute.argument) attribute.type->write(out, attribute.field(&entity));
+    if (!attribute.argument || !attribute.type->target) return;
+    if (Entity* const target = attribute.type->target(attribute.field(&entity))) visit(*target);
+  });
+}
+
+/// Writes the constructor arguments of an entity: the name if it has one, then the others in order,
+/// a reference as `idOf(target)` or 0. A member that its collection announces goes without the name
+/// if `members` takes none.
+template <class IdOf>
+void writeConstructorArguments(Ptr<NboAttrLog::Out> const& out, Entity& entity,
+                               EntityCollection const* members, IdOf const& idOf) {
+  TypeTable const& table = entity.fwkType()->table();
+  if (members ? members->takesName() : !table.isNameless) out << entity.moxName();
+  table.forEach([&](MoxAttr const& attribute) {
+    if (!attribute.argument) return;
+    void const* const value = attribute.field(&entity);
+    if (!attribute.type->target) return attribute.type->write(out, value);
+    Entity const* const target = attribute.type->target(value);
+    out->put(target ? idOf(*target) : NboAttrLog::EntityId());
   });
 }
 
 /// The same arguments, received. Each is checked against the limit of its type.
 class ReceivedArguments {
  public:
+  /// Finds the entity of that type that has an id, or null.
+  using Targets = std::function<Entity*(NboAttrLog::EntityId, TypeTable const&)>;
+
   /// Of an entity that is announced by itself or in a directory.
-  ReceivedArguments(TypeTable const& table, NboAttrLog::In* in)
-      : ReceivedArguments(table, true, in) {}
+  ReceivedArguments(TypeTable const& table, NboAttrLog::In* in, Targets const& targets = {})
+      : ReceivedArguments(table, !table.isNameless, in, targets) {}
   /// Of a member that its collection announces.
-  ReceivedArguments(EntityCollection const& members, NboAttrLog::In* in)
-      : ReceivedArguments(members.memberTable(), members.takesName(), in) {
+  ReceivedArguments(EntityCollection const& members, NboAttrLog::In* in, Targets const& targets)
+      : ReceivedArguments(members.memberTable(), members.takesName(), in, targets) {
     key_ = members.keyAmong(name_, others_);
   }
   ReceivedArguments(ReceivedArguments const&) = delete;
@@ -35,8 +55,11 @@ class ReceivedArguments {
   void const* key() const { return key_; }
   std::span<void const* const> others() const { return others_; }
 
+  /// The id of a reference whose target was not found, or 0.
+  NboAttrLog::EntityId unknownId() const { return unknownId_; }
+
   /// Whether the entity is of exactly that type and was made with the same ones, bit for bit.
-  bool equal(TypeTable const& type, Entity& entity) const {
+  bool equal(TypeTable const& type, Entity& entity, bool butForReferences = false) const {
     if (&entity.fwkType()->table() != &type) return false;
     bool equal = !hasName_ || entity.moxName() == name_;
     auto other = others_.begin();
@@ -44,28 +67,38 @@ class ReceivedArguments {
       if (!attribute.argument) return;
       void const* const held = attribute.field(&entity);
       bool const isDouble = &attribute.type->table() == &tableOf<double>();
-      equal &= isDouble ? std::memcmp(held, *other, sizeof(double)) == 0
-                        : attribute.type->equals(held, *other);
+      if (!butForReferences || !attribute.type->target) {
+        equal &= isDouble ? std::memcmp(held, *other, sizeof(double)) == 0
+                          : attribute.type->equals(held, *other);
+      }
       ++other;
     });
     return equal;
   }
 
  private:
-  ReceivedArguments(TypeTable const& table, bool hasName, NboAttrLog::In* in)
+  ReceivedArguments(TypeTable const& table, bool hasName, NboAttrLog::In* in,
+                    Targets const& targets)
       : hasName_(hasName), name_(hasName ? in->nextString() : String8()) {
     table.forEach([&](MoxAttr const& attribute) {
       if (!attribute.argument) return;
       void* const value = values_.emplace_back(*attribute.type).get();
-      attribute.type->read(value, in);
-      if (attribute.type->check) attribute.type->check(value);
       others_.push_back(value);
+      if (!attribute.type->target) {
+        attribute.type->read(value, in);
+        if (attribute.type->check) attribute.type->check(value);
+      } else if (NboAttrLog::EntityId const id = in->nextEntityId()) {
+        Entity* const target = targets ? targets(id, attribute.type->table()) : nullptr;
+        attribute.type->targetIs(value, target);
+        if (!target) unknownId_ = id;
+      }
     });
   }
 
   bool const hasName_;
   Name const name_;
   void const* key_ = &name_;
+  NboAttrLog::EntityId unknownId_ = 0;
   std::deque<AnyValue> values_;
   std::vector<void const*> others_;
 };

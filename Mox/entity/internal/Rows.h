@@ -7,6 +7,40 @@
 
 namespace Mox {
 
+/// A pointer to an entity, as an argument of a constructor or of an action.
+template <class T>
+inline constexpr ValueOps valueOps<Ptr<T>> = {
+    .table = []() -> TypeTable const& { return T::moxTable; },
+    .wireSize = 0,
+    .isText = false,
+    .construct = [](void* storage) { new (storage) Ptr<T>(); },
+    .destroy = [](void* value) { static_cast<Ptr<T>*>(value)->~Ptr(); },
+    .assign =
+        [](void* value, void const* other) {
+          *static_cast<Ptr<T>*>(value) = *static_cast<Ptr<T> const*>(other);
+        },
+    .equals =
+        [](void const* a, void const* b) {
+          return *static_cast<Ptr<T> const*>(a) == *static_cast<Ptr<T> const*>(b);
+        },
+    .less = nullptr,
+    .hash = nullptr,
+    .isDefault = [](void const* value) { return !*static_cast<Ptr<T> const*>(value); },
+    .check = nullptr,
+    .text =
+        [](void const* value) {
+          return valueToStrepOfRawPtr(static_cast<Ptr<T> const*>(value)->get());
+        },
+    .parse = nullptr,
+    .write = nullptr,
+    .read = nullptr,
+    .target = [](void const* value) -> Entity* {
+      return const_cast<std::remove_const_t<T>*>(static_cast<Ptr<T> const*>(value)->get());
+    },
+    .targetIs = [](void* value,
+                   Entity* target) { *static_cast<Ptr<T>*>(value) = static_cast<T*>(target); },
+};
+
 /// A setting of an entity. Its setter is called as everyone calls it, so that checks and overrides
 /// hold.
 template <auto Field, auto Setter>
@@ -56,6 +90,12 @@ constexpr MoxAttr unsentRow(char const* name, AttributeId id, bool isVirtual = f
   return row;
 }
 
+/// The row of a setting whose changes reflection keeps to itself.
+constexpr MoxAttr unreportedRow(MoxAttr row) {
+  row.isReported = false;
+  return row;
+}
+
 template <auto Field>
 constexpr MoxAttr collectionRow(char const* name, AttributeId id, MoxAttr::Kind kind) {
   using Object = typename MemberOf<decltype(Field)>::Object;
@@ -84,7 +124,7 @@ constexpr MoxAttr ownedRow(char const* name, AttributeId id) {
   return collectionRow<Field>(name, id, MoxAttr::Kind::owned);
 }
 
-/// The row of a collection whose operations derived types may override.
+/// The row of a collection or an action whose operations derived types may override.
 constexpr MoxAttr virtualRow(MoxAttr row) {
   row.isVirtual = true;
   return row;
@@ -104,6 +144,12 @@ Ptr<Entity> callIs(Result (Owner::*is)(Key, Others...), Entity& owner, void cons
   } else {
     return call(std::index_sequence_for<Others...>());
   }
+}
+
+/// Of a single child that is made without arguments.
+template <class Owner, class Result>
+Ptr<Entity> callIs(Result (Owner::*is)(), Entity& owner, void const*, void const* const*) {
+  return (static_cast<Owner&>(owner).*is)();
 }
 
 /// `Key` is the key as the operations take it, and `Held` what the deleters return.
@@ -148,6 +194,68 @@ constexpr OwnerOperations referenceOperations() {
                   void const*) { (static_cast<Owner&>(owner).*Setter)(nullptr); },
       .notify = [](Entity& owner,
                    void const* key) { (static_cast<Owner&>(owner).*Field).tell(owner, id, key); }};
+}
+
+/// And for a single child, which has its find-or-create and its deleter.
+template <auto Field, auto Is, auto Del, AttributeId id>
+constexpr OwnerOperations childOperations() {
+  using Owner = typename MemberOf<decltype(Field)>::Object;
+  return {
+      .is = [](Entity& owner, void const* first,
+               void const* const* others) { return callIs(Is, owner, first, others); },
+      .del = [](Entity& owner, void const*) { (static_cast<Owner&>(owner).*Del)(); },
+      .delAt = [](Entity& owner, Collection const&,
+                  void const*) { (static_cast<Owner&>(owner).*Del)(); },
+      .notify = [](Entity& owner,
+                   void const* key) { (static_cast<Owner&>(owner).*Field).tell(owner, id, key); }};
+}
+
+template <auto Operation, class = decltype(Operation)>
+struct ActionOf;
+template <auto Operation, class Owner, class Result, class... Parameters>
+struct ActionOf<Operation, Result (Owner::*)(Parameters...)> {
+  static constexpr std::array<ValueOps const*, sizeof...(Parameters)> parameterTypes = {
+      &valueOps<std::decay_t<Parameters>>...};
+
+  static constexpr ValueOps const* resultType() {
+    if constexpr (std::is_void_v<Result>) {
+      return nullptr;
+    } else {
+      return &valueOps<Result>;
+    }
+  }
+  static void call(Entity& entity, void const* const* arguments, [[maybe_unused]] void* result) {
+    auto const run = [&]<std::size_t... i>(std::index_sequence<i...>) {
+      return (static_cast<Owner&>(entity).*
+              Operation)(*static_cast<std::decay_t<Parameters> const*>(arguments[i])...);
+    };
+    if constexpr (std::is_void_v<Result>) {
+      run(std::index_sequence_for<Parameters...>());
+    } else {
+      *static_cast<Result*>(result) = run(std::index_sequence_for<Parameters...>());
+    }
+  }
+};
+
+template <auto Operation>
+constexpr Action action(std::span<char const* const> parameterNames) {
+  using Of = ActionOf<Operation>;
+  return {parameterNames, Of::parameterTypes, Of::resultType(), &Of::call};
+}
+
+constexpr MoxAttr actionRow(char const* name, AttributeId id, Action const& action) {
+  MoxAttr row{};
+  row.name = name;
+  row.id = id;
+  row.kind = MoxAttr::Kind::action;
+  row.action = &action;
+  return row;
+}
+
+/// The row of an action that overrides an inherited one.
+constexpr MoxAttr overrideRow(MoxAttr row) {
+  row.isVirtual = row.isOverride = true;
+  return row;
 }
 
 }  // namespace Mox

@@ -64,7 +64,7 @@ void Dispatcher::answer(Binding& binding, AttributeId id, In& in) {
     return sender_.tell(binding, attribute.id, nullptr);
   }
   if (attribute.kind == MoxAttr::Kind::owned && !isRemoval) {
-    ReceivedArguments const arguments(binding.members(attribute), &in);
+    ReceivedArguments const arguments(binding.members(attribute), &in, reader_.targets());
     return sender_.tell(binding, attribute.id, arguments.key());
   }
   Collection const& members = binding.collection(attribute);

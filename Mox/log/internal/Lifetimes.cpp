@@ -1,6 +1,31 @@
 #include "Mox/log/internal/Lifetimes.h"
 
+#include "Mox/entity/internal/ReceivedArguments.h"
+
 namespace Mox::NboAttrLog {
+
+namespace {
+
+/// Whether the attribute holds references, or members with references among their arguments.
+bool mayRefer(Binding const& holder, MoxAttr const& attribute) {
+  if (attribute.kind != MoxAttr::Kind::owned) return attribute.kind == MoxAttr::Kind::references;
+  bool refers = false;
+  holder.members(attribute).memberTable().forEach(
+      [&](MoxAttr const& row) { refers |= row.argument && row.type->target; });
+  return refers;
+}
+
+template <class Visit>
+void forTargets(MoxAttr const& attribute, Collection const& all, MapMember const& member,
+                Visit&& visit) {
+  if (attribute.kind == MoxAttr::Kind::owned) {
+    forArgumentTargets(*static_cast<EntityCollection const&>(all).entityOf(member), visit);
+  } else {
+    visit(*static_cast<AnyReferenceCollection const&>(all).targetOf(member));
+  }
+}
+
+}  // namespace
 
 void Lifetimes::keep(Binding& binding) {
   if (binding.holdsForPeer() || binding.holdsForCaller() || !binding.entityId()) return;
@@ -106,10 +131,13 @@ void Lifetimes::oweReferences() {
   table_.forEach([&](Binding& holder) {
     if (!holder.entityId() || !holder.isAnnouncer()) return;
     anySent(holder.table(), [&](MoxAttr const& attribute) {
-      if (attribute.kind != MoxAttr::Kind::references) return false;
-      auto const& all = static_cast<AnyReferenceCollection const&>(holder.collection(attribute));
+      if (!mayRefer(holder, attribute)) return false;
+      Collection const& all = holder.collection(attribute);
       for (MapIterator at(all); at; at.advance()) {
-        if (!missed.contains(all.targetOf(*at.member()))) continue;
+        bool isMissed = false;
+        forTargets(attribute, all, *at.member(),
+                   [&](Entity const& target) { isMissed |= missed.contains(&target); });
+        if (!isMissed) continue;
         CollectionDebt& debt = holder.debtsIs().collectionIs(attribute, all);
         void const* const key = all.keyOf(*at.member());
         // Should the target get no new id, the peer keeps what it has: nothing, or a detached copy.

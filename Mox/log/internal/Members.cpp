@@ -12,11 +12,18 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   if (isReserved(member.id) || (!known && isOwn(member.id) && member.listing == Listing::first)) {
     throwRangeException("an announcement without an id");
   }
-  if (known && !member.fits(*known->entity()) && (!isHere || isOwn(member.id))) {
+  bool const differs = known && !member.fits(*known->entity());
+  // A target of its arguments has lost its id, so the two ends have different entities for it.
+  bool const isStale = differs && member.arguments.equal(member.type, *known->entity(), true);
+  if (differs && !isStale && (!isHere || isOwn(member.id))) {
     throwRangeException("an announcement under the id of another entity");
   }
 
   if (!isHere && defends(owner, attribute, key)) return notes_.unknown(member.id);
+  if (isStale || member.arguments.unknownId()) {
+    if (isStale) lifetimes_.forget(*known);
+    return targetIsLost(owner, attribute, member);
+  }
   if (conflicts_.prevails(owner, attribute, key)) {
     // This end had seen the member when it wrote the key, so the announcer takes that write.
     if (member.listing == Listing::again) {
@@ -117,6 +124,21 @@ void Members::idIsLost(Binding& owner, MoxAttr const& attribute, Announcement co
   if (owner.isAnnouncer()) owner.oweAnswer(attribute, member.key(), member.bytes, member.id);
 }
 
+// The member cannot be made before the peer has announced the target anew. As with a reference, an
+// announcing peer then sends the member again by itself, and until then there is none here.
+void Members::targetIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
+  if (!owner.isOnLog()) return;
+  EntityId const target = member.arguments.unknownId();
+  notes_.unknown(target);
+  notes_.unknown(member.id);
+  if (owner.isAnnouncer()) {
+    owner.oweAnswer(attribute, member.key(), member.bytes, target ? target : member.id);
+  } else if (!conflicts_.prevails(owner, attribute, member.key())) {
+    owner.overwritten(attribute, member.key());
+    vacate(owner, attribute, member.key());
+  }
+}
+
 void Members::nameIsKnown(Binding& owner, Entity& entity, Announcement const& member) {
   table_.bind(entity, member.id, owner.memberFlags(), owner.msgChannelEntry()).ownerId =
       owner.entityId();
@@ -143,7 +165,12 @@ void Members::neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcem
     members.create(holder, attribute.id, member.type, given.name(), given.others());
     members.notifyNew(holder, attribute.id, *members.find(member.key()));
   } else {
-    members.is(holder, attribute.id, given.name(), given.others());
+    try {
+      members.is(holder, attribute.id, given.name(), given.others());
+    } catch (RangeException const&) {
+      // It was made, and a reactor has removed it. That is a change of this end, not a refusal.
+      if (!isBound || members.find(member.key())) throw;
+    }
   }
   bind();
   if (!isBound && owner.isOnLog()) throwRangeException("an announced member was not made");
@@ -155,6 +182,10 @@ void Members::receiveOrphan(Announcement const& orphan) {
   }
   if (!table_.takesChanges()) {
     throwRangeException("an announcement to a publisher that takes no changes");
+  }
+  if (EntityId const target = orphan.arguments.unknownId()) {
+    notes_.unknown(target);
+    return notes_.unknown(orphan.id);
   }
   Ptr<Entity> const entity =
       orphan.type.make(orphan.arguments.name(), orphan.arguments.others().data());

@@ -49,6 +49,7 @@ class Members {
                  Binding& known);
   void takeFromDeadOwner(Entity& member);
   void idIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
+  void targetIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   void nameIsKnown(Binding& owner, Entity& entity, Announcement const& member);
   void neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   /// Empties the key; false if the owner has left the log meanwhile.

@@ -147,8 +147,9 @@ void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool
     waiters_.wait(owed, *awaited);
   } else {
     owed.setAside();
-    if (attribute.kind == MoxAttr::Kind::owned) waiters_.doubt();
   }
+  // Others may have counted on this member.
+  if (attribute.kind == MoxAttr::Kind::owned && !(awaited && owed.isExpected)) waiters_.doubt();
   owed.isUnlistedIs(owed.isExpected && (inWalk || owed.isUnlisted()));
   if (owed.isExpected) return;
   // The peer cannot have what the key holds now, and must not go on showing what it held before.

@@ -75,7 +75,7 @@ void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
   }
   std::size_t const bytes = in.unread();
   TypeTable const& type = binding.members(attribute).memberTable();
-  ReceivedArguments const arguments(binding.members(attribute), &in);
+  ReceivedArguments const arguments(binding.members(attribute), &in, reader_.targets());
   EntityId const id = memberId ? memberId : in.nextEntityId();
   receiveMember(binding, attribute, {type, arguments, id, listingOf(header), bytes});
 }
@@ -175,7 +175,7 @@ void Receiver::receiveMember(Binding& binding, MoxAttr const& attribute,
 void Receiver::receiveSections(MsgHeader const& header, In& in) {
   RecordReader::Sections sections = reader_.sections(in);
   if (!sections.type) throwRangeException("an announcement of an unknown type");
-  ReceivedArguments const arguments(*sections.type, &sections.arguments);
+  ReceivedArguments const arguments(*sections.type, &sections.arguments, reader_.targets());
   Announcement const entity{*sections.type, arguments, sections.id, listingOf(header), 0};
   if (header.role != Role::member) return members_.receiveOrphan(entity);
   Ptr<Binding> const replicator(table_.replicator());

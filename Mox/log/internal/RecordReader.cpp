@@ -98,9 +98,17 @@ void RecordReader::value(ValueOps const& type, void* value, In& in) const {
 }
 
 Entity* RecordReader::target(Collection const& references, EntityId id) const {
+  return target(static_cast<AnyReferenceCollection const&>(references).memberTable(), id);
+}
+
+ReceivedArguments::Targets RecordReader::targets() const {
+  return [this](EntityId id, TypeTable const& type) { return target(type, id); };
+}
+
+Entity* RecordReader::target(TypeTable const& type, EntityId id) const {
   Binding const* const binding = table_.binding(id);
   if (!binding) return nullptr;
-  if (!binding->table().isA(static_cast<AnyReferenceCollection const&>(references).memberTable())) {
+  if (!binding->table().isA(type)) {
     throw AttrLogEntityException("Entity is the wrong type");
   }
   return binding->entity();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Mox/entity/internal/ReceivedArguments.h"
 #include "Mox/log/Counters.h"
 #include "Mox/log/internal/AdapterTable.h"
 
@@ -47,6 +48,9 @@ class RecordReader {
   void value(ValueOps const& type, void* value, In& in) const;
   /// The entity that a reference names; null for none and for an unknown id.
   Entity* target(Collection const& references, EntityId id) const;
+  Entity* target(TypeTable const& type, EntityId id) const;
+  /// The same for the references among constructor arguments.
+  ReceivedArguments::Targets targets() const;
 
  private:
   static Subject unwrap(Binding const& binding, In& in);

@@ -96,18 +96,36 @@ void RecordWriter::writeRemoval(Binding const& binding, MoxAttr const& attribute
   writeState(binding, attribute, key, header, [&] { members.keyOps().write(out_, key); });
 }
 
-Entity* RecordWriter::writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
-                                     Entity& target) {
+Entity* RecordWriter::nameTarget(Binding const& holder, Entity& target) {
   Binding const* named = table_.binding(target);
   if (!named || !named->entityId()) {
     bool const isAlone = named ? !named->isRefused && !table_.placeOf(target) : !target.parent();
     if (!isAlone || !target.fwkType()->table().make) return &target;
-    named = &writeOrphan(target, table_.ownFlags(binding), binding.msgChannelEntry());
+    if (Entity* const awaited = nameArguments(holder, target)) return awaited;
+    named = &writeOrphan(target, table_.ownFlags(holder), holder.msgChannelEntry());
   }
-  if (named->isLost || named->isDirectory()) return &target;
+  return named->isLost || named->isDirectory() ? &target : nullptr;
+}
+
+Entity* RecordWriter::nameArguments(Binding const& holder, Entity& entity) {
+  Entity* awaited = nullptr;
+  forArgumentTargets(entity, [&](Entity& target) {
+    if (!awaited) awaited = nameTarget(holder, target);
+  });
+  return awaited;
+}
+
+void RecordWriter::writeArguments(Entity& entity, EntityCollection const* members) {
+  writeConstructorArguments(out_, entity, members,
+                            [&](Entity const& target) { return table_.named(target)->entityId(); });
+}
+
+Entity* RecordWriter::writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
+                                     Entity& target) {
+  if (Entity* const awaited = nameTarget(binding, target)) return awaited;
   writeState(binding, attribute, key, headerOf(binding, attribute.id), [&] {
     binding.collection(attribute).keyOps().write(out_, key);
-    out_->put(named->entityId());
+    out_->put(table_.named(target)->entityId());
   });
   return nullptr;
 }
@@ -122,6 +140,7 @@ Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void
   }
   Binding* named = table_.named(member);
   if (named && named->isLost) return &member;
+  if (Entity* const awaited = nameArguments(owner, member)) return awaited;
   EntityId const id = named ? named->entityId() : table_.newId();
   Listing const listing = !named                               ? Listing::first
                           : named->ownerId == owner.entityId() ? Listing::again
@@ -133,7 +152,7 @@ Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void
     header.role = Role::member;
     header.detail = static_cast<std::uint8_t>(listing);
     writeState(owner, attribute, key, header, [&] {
-      writeConstructorArguments(out_, member, &owner.members(attribute));
+      writeArguments(member, &owner.members(attribute));
       out_->put(id);
     });
   }
@@ -167,7 +186,7 @@ void RecordWriter::writeSections(Entity& entity, EntityId id, Role role, Listing
     out_ << String8(type->name);
   }
   record.sectionIs(Section::arguments);
-  writeConstructorArguments(out_, entity);
+  writeArguments(entity, nullptr);
   record.sectionIs(Section::entityId);
   out_->put(id);
   record.end();

@@ -28,7 +28,12 @@ class RecordWriter {
   /// Asks the peer to write the key again: its record named an entity that is lost here.
   void writeRepeat(Binding const& binding, MoxAttr const& attribute, void const* key,
                    EntityId lostId);
-  /// Announces an entity by itself. It gets an id, and owes its whole state.
+  /// Sees to it that the entities which an entity's constructor arguments point to have ids. Those
+  /// without an owner are announced, with the flags and the channel entry of `holder`. Returns
+  /// null, or the entity that must have an id first.
+  Entity* nameArguments(Binding const& holder, Entity& entity);
+  /// Announces an entity by itself, once its arguments are named. It gets an id, and owes its whole
+  /// state.
   Binding& writeOrphan(Entity& entity, std::uint32_t flags, Ptr<Binding::ChannelEntry> channel);
   /// A record about an id, without a payload.
   void writeNote(EntityId id, AttributeId what, Ending ending = Ending::ended);
@@ -46,6 +51,9 @@ class RecordWriter {
   template <class Write>
   void writeState(Binding const& binding, MoxAttr const& attribute, void const* key,
                   MsgHeader const& header, Write&& write);
+  /// The same as `nameArguments`, for one target.
+  Entity* nameTarget(Binding const& holder, Entity& target);
+  void writeArguments(Entity& entity, EntityCollection const* members);
   Entity* writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
                          Entity& target);
   Entity* writeMember(Binding& owner, MoxAttr const& attribute, void const* key, Entity& member,

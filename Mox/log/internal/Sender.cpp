@@ -146,6 +146,9 @@ void Sender::writeOrphan(Binding& binding) {
   if (binding.has(Binding::outputHold) || table_.placeOf(entity)) return;
   try {
     if (!binding.table().make) throw AttrLogRecordException("a log cannot make one");
+    if (Entity const* const awaited = writer_.nameArguments(binding, entity)) {
+      throw AttrLogRecordException(awaited->fullName() + " is not on this log");
+    }
     writer_.writeOrphan(entity, binding.flags(), binding.msgChannelEntry());
   } catch (AttrLogRecordException const& error) {
     trace(format("%s stays unpublished: %s", entity.fullName(), error.text()));

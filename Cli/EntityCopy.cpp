@@ -1,0 +1,305 @@
+// The generic copy, driven by the attribute tables.
+
+#include <deque>
+#include <vector>
+
+#include "Cli/Session.h"
+
+namespace Cli::Session {
+
+using Mox::AnyValue;
+using Mox::Collection;
+using Mox::Entity;
+using Mox::EntityCollection;
+using Mox::MapMember;
+using Mox::MoxAttr;
+using Mox::Ptr;
+using Mox::String8;
+using Mox::TypeTable;
+using Mox::ValueOps;
+using Kind = MoxAttr::Kind;
+
+namespace {
+
+TypeTable const& tableOf(Entity const& entity) { return entity.fwkType()->table(); }
+
+bool isCopied(MoxAttr const& attribute) {
+  return attribute.isSent() && !Entity::moxTable.find(attribute.id);
+}
+
+/// Equality under which a NaN is like another one, also of a type that has no comparison.
+bool isAlike(ValueOps const& type, void const* a, void const* b) {
+  if (type.equals && type.equals(a, b)) return true;
+  if (type.equals && (type.equals(a, a) || type.equals(b, b))) return false;
+  bool alike = true;  // a NaN has no members
+  type.table().forEach([&](MoxAttr const& member) {
+    if (member.kind != Kind::member) return;
+    alike &= isAlike(*member.type, member.field(const_cast<void*>(a)),
+                     member.field(const_cast<void*>(b)));
+  });
+  return alike;
+}
+
+/// Calls `set(copy of wanted)` unless `held()` is like that already; true if it then is another
+/// value, or none. An override of the setter may well leave it as it was.
+template <class Held, class Set>
+bool copyValue(ValueOps const& type, void const* wanted, Held const& held, Set const& set) {
+  bool const wasThere = held() != nullptr;
+  if (wasThere && isAlike(type, held(), wanted)) return false;
+  AnyValue before(type), value(type);
+  if (wasThere) type.assign(before.get(), held());
+  type.assign(value.get(), wanted);  // reactors may change the source
+  set(value.get());
+  return wasThere && !(held() && isAlike(type, held(), before.get()));
+}
+
+/// The members that are there now. Held, they keep their keys whatever reactors remove.
+std::vector<Ptr<MapMember>> membersOf(Collection const& members) {
+  std::vector<Ptr<MapMember>> all;
+  all.reserve(members.members());
+  for (Mox::MapIterator at(members); at; at.advance()) all.emplace_back(at.member());
+  return all;
+}
+
+/// The collection that holds the entity, as a row of its parent's table; or null.
+MoxAttr const* holderOf(Entity const& entity) {
+  Ptr<Entity> const parent = entity.parent();
+  MoxAttr const* const row = parent ? tableOf(*parent).find(entity.parentAttrId()) : nullptr;
+  if (!row || row->kind != Kind::owned) return nullptr;
+  return static_cast<EntityCollection&>(Collection::of(*parent, *row)).holds(entity) ? row
+                                                                                     : nullptr;
+}
+
+bool owns(Entity const& owner, Entity const& entity) {
+  return holderOf(entity) && (entity.parent().get() == &owner || owns(owner, *entity.parent()));
+}
+
+/// One key of one collection, to be copied from one entity to another.
+struct Key {
+  Ptr<Entity> dest;
+  Ptr<Entity> src;
+  MoxAttr const& attribute;
+  Ptr<MapMember> member;  // that has the key, or had it
+  String8 path;           // of the entities
+
+  void const* get() const { return from().keyOf(*member); }
+  template <class Members = Collection>
+  Members& to() const {
+    return static_cast<Members&>(Collection::of(*dest, attribute));
+  }
+  template <class Members = Collection>
+  Members& from() const {
+    return static_cast<Members&>(Collection::of(*src, attribute));
+  }
+};
+
+/// One operation of a context while it runs. Those that it calls for members find it, so that a
+/// reference from one member to another is known to stay within the source.
+class Copy {
+ public:
+  Copy(EntityCopy& context, Mox::ValidPtr<Entity> const& dest,
+       Mox::ValidPtr<Entity const> const& src, String8 path)
+      : context_(&context),
+        dest_(dest),
+        src_(const_cast<Entity*>(src.get())),  // the rows take no const object, also to read
+        path_(std::move(path)),
+        shared_(&tableOf(*dest)) {
+    while (!tableOf(*src).isA(*shared_)) shared_ = shared_->base;
+    if (shared_ == &Entity::moxTable) Mox::GenericIf::throwTypeException(tableOf(*dest).name);
+    outer_ = std::exchange(innermost_, this);
+  }
+  Copy(Copy const&) = delete;
+  Copy& operator=(Copy const&) = delete;
+  ~Copy() { innermost_ = outer_; }
+
+  /// The last class level that both entities have.
+  TypeTable const& shared() const { return *shared_; }
+
+  bool attribute(MoxAttr const& row);
+  /// Looks again at the references into the source, now that their targets have been copied.
+  bool finish();
+
+ private:
+  bool copy(Key const& key, bool isAgain);
+  bool copyReference(Key const& key, Entity& target, bool isAgain);
+  bool copyMember(Key const& key, Entity& member, bool isAgain);
+
+  /// The outermost of the running copies that this one is part of whose source owns the target.
+  Copy* ownerOf(Entity const* target);
+  /// What the destination holds where the source holds that entity; or null.
+  Entity* counterpart(Entity const& entity) const;
+  /// What a reference to the target becomes. One into a source is noted for `finish`.
+  Entity* translate(Key const& key, Entity* target, TypeTable const& type, bool isAgain);
+
+  static inline thread_local Copy* innermost_ = nullptr;
+
+  Ptr<EntityCopy> const context_;
+  Ptr<Entity> const dest_;
+  Ptr<Entity> const src_;
+  String8 const path_;
+  TypeTable const* shared_;
+  Copy* outer_;
+  std::vector<Key> references_;
+};
+
+bool Copy::attribute(MoxAttr const& row) {
+  if (!row.isCollection()) {
+    return copyValue(
+        *row.type, row.field(src_.get()), [&] { return row.field(dest_.get()); },
+        [&](void const* value) { row.set(dest_.get(), nullptr, value); });
+  }
+  Collection const& from = Collection::of(*src_, row);
+  bool changed = false;
+  for (Ptr<MapMember> const& member : membersOf(from)) {
+    if (from.find(from.keyOf(*member))) changed |= copy({dest_, src_, row, member, path_}, false);
+  }
+  for (Ptr<MapMember> const& member : membersOf(Collection::of(*dest_, row))) {
+    if (!from.find(from.keyOf(*member))) changed |= copy({dest_, src_, row, member, path_}, false);
+  }
+  return changed;
+}
+
+bool Copy::finish() {
+  std::vector<Key> const keys = std::exchange(references_, {});
+  // A member that is made anew for its references may be the target of one that had its turn.
+  std::size_t rounds = 0;
+  for (bool changed = true; changed && rounds < keys.size(); rounds += changed) {
+    changed = false;
+    for (Key const& key : keys) changed |= copy(key, true);
+  }
+  return rounds != 0;
+}
+
+bool Copy::copy(Key const& key, bool isAgain) {
+  std::uint32_t const version = key.to().version();
+  Ptr<MapMember> const wanted(key.from().find(key.get()));
+  bool changed = false;
+  if (!wanted) {
+    if (key.to().find(key.get())) key.to().remove(*key.dest, key.attribute.id, key.get());
+  } else if (key.attribute.kind == Kind::owned) {
+    changed = copyMember(key, *key.from<EntityCollection>().entityOf(*wanted), isAgain);
+  } else if (key.attribute.kind == Kind::references) {
+    changed =
+        copyReference(key, *key.from<Mox::AnyReferenceCollection>().targetOf(*wanted), isAgain);
+  } else {
+    auto& to = key.to<Mox::AnyValueCollection>();
+    auto const held = [&] {
+      MapMember const* const entry = to.find(key.get());
+      return entry ? to.valueOf(*entry) : nullptr;
+    };
+    changed = copyValue(to.memberOps(), to.valueOf(*wanted), held, [&](void const* value) {
+      to.set(*key.dest, key.attribute.id, key.get(), value);
+    });
+  }
+  return changed || key.to().version() != version;
+}
+
+bool Copy::copyReference(Key const& key, Entity& target, bool isAgain) {
+  auto& to = key.to<Mox::AnyReferenceCollection>();
+  auto const held = [&] {
+    MapMember const* const entry = to.find(key.get());
+    return Ptr<Entity>(entry ? to.targetOf(*entry) : nullptr);
+  };
+  Ptr<Entity> const before = held();
+  Ptr<Entity> const wanted(translate(key, &target, to.memberTable(), isAgain));
+  if (wanted == before) return false;
+  if (wanted) {
+    to.set(*key.dest, key.attribute.id, key.get(), wanted);
+  } else if (isAgain) {  // until then its target may still come
+    to.remove(*key.dest, key.attribute.id, key.get());
+  }
+  return held() != before;
+}
+
+bool Copy::copyMember(Key const& key, Entity& member, bool isAgain) {
+  auto& to = key.to<EntityCollection>();
+  Entity* const present = to.entityAt(key.get());
+  bool fits = present && present->moxName() == member.moxName();
+  std::deque<AnyValue> values;
+  std::vector<void const*> arguments;
+  to.memberTable().forEach([&](MoxAttr const& row) {
+    if (!row.argument) return;
+    ValueOps const& type = *row.type;
+    void* const value = values.emplace_back(type).get();
+    type.assign(value, row.field(&member));
+    if (type.target)
+      type.targetIs(value, translate(key, type.target(value), type.table(), isAgain));
+    arguments.push_back(value);
+    fits = fits && isAlike(type, row.field(present), value);
+  });
+  if (fits && isAgain) return false;
+  if (!fits) {
+    if (present) to.remove(*key.dest, key.attribute.id, key.get());
+    // A reactor may have made another one.
+    if (!to.find(key.get())) to.is(*key.dest, key.attribute.id, member.moxName(), arguments);
+  }
+  Ptr<Entity> const made(to.entityAt(key.get()));
+  if (!made) return false;
+  String8 path = key.path + "." + key.attribute.name;
+  if (!key.attribute.isSingle) path = path + "/" + to.nameFor(key.get());
+  return context_->doCopyEntity(made, &member, path);
+}
+
+Copy* Copy::ownerOf(Entity const* target) {
+  Copy* found = nullptr;
+  for (Copy* copy = this; copy && target; copy = copy->outer_) {
+    // A reactor may have started this copy in the middle of another one.
+    if (copy->dest_ != dest_ && !owns(*copy->dest_, *dest_)) break;
+    if (owns(*copy->src_, *target)) found = copy;
+  }
+  return found;
+}
+
+Entity* Copy::counterpart(Entity const& entity) const {
+  if (&entity == src_.get()) return dest_.get();
+  Entity* const owner = counterpart(*entity.parent());
+  MoxAttr const* const row = holderOf(entity);
+  if (!owner || tableOf(*owner).find(row->id) != row) return nullptr;
+  auto const& members = static_cast<EntityCollection&>(Collection::of(*owner, *row));
+  return members.entityAt(members.keyFor(entity));
+}
+
+Entity* Copy::translate(Key const& key, Entity* target, TypeTable const& type, bool isAgain) {
+  Copy* const owner = ownerOf(target);
+  if (!owner) return target;
+  if (!isAgain) owner->references_.push_back(key);
+  Entity* const found = owner->counterpart(*target);
+  return found && tableOf(*found).isA(type) ? found : nullptr;
+}
+
+}  // namespace
+
+bool EntityCopy::doCopyEntityAttrs(Ptr<Entity> const& dest, Ptr<Entity const> const& src,
+                                   String8 path, Ptr<AttributeFilter const> const& filter) {
+  Copy copy(*this, dest, src, std::move(path));
+  Ptr<AttributeFilter const> const held = filter;
+  bool changed = false;
+  copy.shared().forEach([&](MoxAttr const& row) {
+    if (isCopied(row) && !(held && held->attributeName(row.name))) changed |= copy.attribute(row);
+  });
+  return copy.finish() || changed;
+}
+
+bool EntityCopy::doCopyEntity(Ptr<Entity> const& dest, Ptr<Entity const> const& src, String8 path) {
+  Copy copy(*this, dest, src, path);
+  Ptr<EntityCopyHandler> handler;
+  if (Ptr<EntityCopyCustomHandlerTable> const handlers = handlerTable()) {
+    for (TypeTable const* type = &tableOf(*dest); type && !handler; type = type->base) {
+      handler = handlers->handler(type->name);
+    }
+  }
+  bool const changed = handler ? handler->handleEntity(this, dest, src, std::move(path))
+                               : doCopyEntityAttrs(dest, src, std::move(path), nullptr);
+  return copy.finish() || changed;
+}
+
+bool EntityCopy::doCopyAttrByName(Ptr<Entity> const& dest, Ptr<Entity const> const& src,
+                                  String8 path, Mox::Name name) {
+  Copy copy(*this, dest, src, std::move(path));
+  MoxAttr const* const row = copy.shared().find(name.view());
+  if (!row || !isCopied(*row)) Mox::GenericIf::throwUnknownAttrException(name);
+  bool const changed = copy.attribute(*row);
+  return copy.finish() || changed;
+}
+
+}  // namespace Cli::Session
