@@ -423,4 +423,21 @@ TEST_F(Loss, AMemberFollowsItsOwnersNewCopyWhileTheOldOneIsHeld) {
   EXPECT_EQ(owner()->mstiPortConfig("Et1"), member);
 }
 
+TEST_F(Loss, AWriteInQuestionStillCorrectsOneThatIsUnread) {
+  start();
+  auto const copy = instanceCopy()->mstiConfig("Mst1");
+  copy->bridgePriorityIs(Stp::BridgePriority(4096));
+  Adapter* const owner = publisher->streamDemuxer().adapter(*instance);
+  owner->flagsIs(Adapter::outputHold);
+  owner->flagsIs(0);  // walks the members again
+  Bytes const walk = written(*publisher);
+  Adapter const* const member = replica->streamDemuxer().adapter(*copy);
+  std::size_t read = 0;
+  while (!(member->flags() & Adapter::unconfirmed)) replica->receivedIs({&walk.at(read++), 1});
+  copy->bridgePriorityIs(Stp::BridgePriority(8192));
+  replica->receivedIs(std::span(walk).subspan(read));
+  sync();
+  expectInStep();
+}
+
 }  // namespace

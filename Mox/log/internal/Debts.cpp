@@ -109,11 +109,6 @@ void Debts::giveUp(MoxAttr const& attribute) {
   debt->state = SettingDebt::State::givenUp;
 }
 
-void Debts::giveUpAll() {
-  collections.clear();
-  for (std::size_t i = settings.size(); i-- > 0;) giveUp(*settings[i].attribute);
-}
-
 void Debts::clear() {
   unlink();
   allFrom = nothing;

@@ -130,7 +130,6 @@ class Debts final : public FlowOut, public Link {
   void settingDel(MoxAttr const& attribute);
   /// Nothing is owed for a setting any more, but the end of a text that is half sent.
   void giveUp(MoxAttr const& attribute);
-  void giveUpAll();
   void clear();
 
   Binding& binding;

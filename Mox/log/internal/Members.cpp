@@ -236,7 +236,7 @@ void Members::keepTarget(Binding const& holder, MoxAttr const& attribute, void c
 void Members::confirm(Binding& member) {
   if (!member.has(Binding::unconfirmed)) return;
   if (member.debts() && !member.isAnnouncer()) {
-    member.debts()->giveUpAll();  // the announcer's state is on its way and wins
+    conflicts_.giveUp(member);  // the announcer's state is on its way and wins
     waiters_.doubt();
   }
   member.isUnconfirmedIs(false);
