@@ -41,7 +41,7 @@ namespace {
 
 constinit TypeTable const* const types[] = {&EthAddr::moxTable, &NetU8::moxTable, &NetU16::moxTable,
                                             &NetU32::moxTable};
-constinit Mox::ModelFile const model = {"Movra", types};
+constinit Mox::ModelFile const model = {"NetInt", "Movra", types};
 constinit Mox::ModelFile const* const files[] = {&model};
 
 // Layouts derive from these types, so they are published before any library with layouts.

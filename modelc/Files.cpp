@@ -69,23 +69,30 @@ static constinit Mox::TypeTable const* const types[] = {
 @tables@};
 
 extern constinit Mox::ModelFile const @stem@_model;
-constinit Mox::ModelFile const @stem@_model = {"@ns@", types};
+constinit Mox::ModelFile const @stem@_model = {"@stem@", "@ns@", types};
 )",
               {{"tables", tables}, {"stem", file.stem()}, {"ns", file.nameSpace}});
 }
 
-// Readers of the manifest expect each file's names last one first, nested ones behind them.
+// A file's block of the manifest: its name nodes, last one first. A long name is aligned, and so
+// is a block that has one.
 std::string manifest(File const& file) {
-  auto const line = [](Type const* type) {
-    return "    \".asciz \\\"" + type->fullName() + "\\\"\\n\"\n";
-  };
-  std::string names;
+  constexpr std::size_t alignment = 32;
+  std::string const align = "    \".balign " + std::to_string(alignment) + ", 0\\n\"\n";
+  std::string outer;
+  std::string inner;
   std::string nested;
-  for (auto type = file.types.rbegin(); type != file.types.rend(); ++type) {
-    names += line(*type);
-    for (Type const* const enumeration : (*type)->enums) nested += line(enumeration);
+  bool hasLongName = false;
+  auto const prepend = [&](std::string& group, Type const& type) {
+    bool const isLong = type.fullName().size() + 1 >= alignment;
+    hasLongName |= isLong;
+    group.insert(0, (isLong ? align : "") + "    \".asciz \\\"" + type.fullName() + "\\\"\\n\"\n");
+  };
+  for (Type const* const type : file.types) {
+    prepend(type->nameSpace == file.nameSpace ? outer : inner, *type);
+    for (Type const* const enumeration : type->enums) prepend(nested, *enumeration);
   }
-  return names + nested;
+  return (hasLongName ? align : "") + outer + inner + nested;
 }
 
 }  // namespace
@@ -142,9 +149,10 @@ bool const registered = (Mox::registerModels(files), true);
 
 }  // namespace
 
-// The manifest of the type names that the library carries, in one block so that nothing reorders
-// or pads it.
-asm(".pushsection .mox.type,\"a\",@progbits\n"
+// The manifest of the type names that the library carries, in one block so that the compiler has
+// no say in their order or padding.
+asm(".pushsection .mox.type,\"aw\",@progbits\n"
+    ".balign 32, 0\n"
 @names@    ".popsection\n");
 )",
       {{"library", name}, {"declarations", declarations}, {"files", files}, {"names", names}});

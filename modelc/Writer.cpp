@@ -33,6 +33,7 @@ Fields fieldsOf(Type const& type, Attribute const& attribute) {
           {"id", type.kind == Type::Kind::entity ? "AttrId::" + attribute.name
                                                  : std::to_string(attribute.id)},
           {"type", attribute.type.cpp},
+          {"typeName", attribute.type->fullName()},
           {"parameter", attribute.type.parameter()},
           {"result", attribute.type.result()},
           {"initial", attribute.initial.cpp},
@@ -63,7 +64,8 @@ void ClassParts::addConstant(Fields const& names) {
 }
 
 void ClassParts::addRow(std::string const& row, Fields const& names) {
-  rows += "    Mox::" + fill(row, names) + ",\n";
+  bool const isSeconds = fill("@typeName@", names) == "Seconds";
+  rows += "    Mox::" + fill(isSeconds ? "secondsRow(Mox::" + row + ")" : row, names) + ",\n";
 }
 
 void writeClass(Type const& type, ClassParts const& parts, std::string const& text,

@@ -174,7 +174,7 @@ TEST(StpTypes, AreRegisteredWithTheirAttributes) {
   for (Entry const& entry : std::span(first - 1, entries.end())) {  // from its namespace on
     switch (entry.call) {
       case Entry::Call::nameSpace:
-        published.push_back("namespace " + std::string(entry.nameSpace));
+        published.push_back("namespace " + std::string(entry.nameSpace.view()));
         ++depth;
         break;
       case Entry::Call::type:
@@ -184,15 +184,17 @@ TEST(StpTypes, AreRegisteredWithTheirAttributes) {
         break;
       case Entry::Call::scopeExit:
         published.push_back("end");
-        // Which types there are is the manifest test's to say.
+        // Which types there are is for registry/types.txt to say.
         if (--depth == 1 && !std::count(expected.begin(), expected.end(), published[typeStart])) {
           published.resize(typeStart);
         }
         break;
+      case Entry::Call::attrContextExit:
+        break;
       default: {
         MoxAttr const& attribute = *entry.attribute;
-        published.push_back(line(attribute.type->table().name, attribute.name, attribute.id,
-                                 attribute.keyType ? attribute.keyType->table().name : "",
+        published.push_back(line(entry.type->table().name, attribute.name, attribute.id,
+                                 entry.keyType ? entry.keyType->table().name : "",
                                  attribute.argument,
                                  {entry.flags, attribute.introspectionFlags()}));
       }

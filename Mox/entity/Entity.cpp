@@ -19,11 +19,13 @@ struct Entity::WeakLink {
 };
 
 constinit MoxAttr const Entity::moxRows[] = {
-    memberRow<&PtrInterface::nondestructing_, &PtrInterface::isNondestructingIs>(
-        "isNondestructing", isNondestructingId, false),
+    markRow(MoxAttr::Mark::nondestructing,
+            memberRow<&PtrInterface::nondestructing_, &PtrInterface::isNondestructingIs>(
+                "isNondestructing", isNondestructingId, false)),
     getterRow<&Entity::name>("name", 130, MoxAttr::Kind::computed),
-    getterRow<&Entity::moxHasAttrLogInterface>("moxHasAttrLogInterface", 154,
-                                               MoxAttr::Kind::computed),
+    markRow(MoxAttr::Mark::logInterface,
+            getterRow<&Entity::moxHasAttrLogInterface>("moxHasAttrLogInterface", 154,
+                                                       MoxAttr::Kind::computed)),
 };
 constinit TypeTable const Entity::moxTable = {"Mox::Entity",  TypeTable::Kind::entity,
                                               sizeof(Entity), &PtrInterface::moxTable,

@@ -112,6 +112,7 @@ class EntityType : public MoxType {
   using MoxType::genericIf;
   using MoxType::MoxType;
 
+  void forcePointerAccess() const override { forcePointerAccessOf<T>(); }
   Ptr<GenericIf> genericIf_(PtrInterface* object, bool isConst) const override {
     return make<typename T::GenericIf_>(Ptr<T>(dynamic_cast<T*>(object)), isConst);
   }

@@ -88,7 +88,7 @@ Ptr<GenericIf> GenericIf::attributeRowOp(MoxAttr const& attribute, void* object,
                                          AttributeOp const& request,
                                          Ptr<GenericIf const> const& index,
                                          Ptr<GenericIf> const& value) const {
-  bool const indexed = attribute.keyType != nullptr;
+  bool const indexed = attribute.keyOps != nullptr;
   if (!indexed && index) throwBadIndexAttrException(attribute.name);
   bool const reads = request.op == AttributeOp::read;
   bool const writes = request.op == AttributeOp::write && !attribute.isReadOnly();
@@ -99,7 +99,7 @@ Ptr<GenericIf> GenericIf::attributeRowOp(MoxAttr const& attribute, void* object,
   void const* key = nullptr;
   if (indexed) {
     if (!index) throwTypeException("mox_index");
-    key = index->voidPtrIs(attribute.keyType->table().type());
+    key = index->voidPtrIs(attribute.keyType());
   }
   MoxType* const attributeType = attribute.type->table().type();
   if (reads) {

@@ -60,6 +60,7 @@ class LayoutType : public MoxType {
   using MoxType::genericIf;
   using MoxType::MoxType;
 
+  void forcePointerAccess() const override { forcePointerAccessOf<L>(); }
   /// Null for a null address.
   Ptr<GenericIf> genericIf(void const* layout, bool isConst) const override {
     if (!layout) return nullptr;

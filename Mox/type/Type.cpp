@@ -58,20 +58,41 @@ MoxType* PtrInterface::_fwkType() { return typeObject<MoxType, PtrInterface>(mox
 
 constinit TypeTable const NrcPtrInterface::moxTable = {
     "Mox::NrcPtrInterface", TypeTable::Kind::object, 0, nullptr, {}, &_fwkType};
-MoxType* NrcPtrInterface::_fwkType() { return typeObject<MoxType, NrcPtrInterface>(moxTable); }
+MoxType* NrcPtrInterface::_fwkType() {
+  struct Type : MoxType {
+    using MoxType::MoxType;
+    void forcePointerAccess() const override { forcePointerAccessOf<NrcPtrInterface>(); }
+  };
+  return typeObject<Type>(moxTable);
+}
+
+void forcePointerAccessH(void const*) {}
 
 Ptr<MoxAttr const> MoxAttr::attr(Name wanted) const {
-  return whole ? whole->find(wanted.view()) : nullptr;
+  return whole ? whole->type()->attr(wanted) : nullptr;
 }
 
 MoxType::MoxType(TypeTable const& table) : table_(table) {
   root_.name = table.name;
   root_.kind = MoxAttr::Kind::root;
   root_.whole = &table;
+  if (isEnumType() && !table.attributes.empty()) {
+    enumValue_.name = "value";
+    enumValue_.id = 1;
+    enumValue_.kind = MoxAttr::Kind::view;
+    enumValue_.type = table.attributes.front().type;
+    enumValue_.field = [](void* value) { return value; };
+  }
   if (MoxType* const parent = base()) parent->derivedTypes_.push_back(this);
 }
 
+MoxAttr const* MoxType::attr(String8 const& name) const {
+  MoxAttr const* const row = table_.find(name.view());
+  return !row && name.view() == "value" ? valAttr() : row;
+}
+
 MoxAttr const* MoxType::valAttr() const {
+  if (enumValue_.name) return &enumValue_;
   return table_.kind == TypeTable::Kind::value ? table_.find("value") : nullptr;
 }
 
@@ -101,22 +122,32 @@ Ptr<GenericIf> MoxType::genericIf(PtrInterface* object, bool isConst) {
 
 namespace {
 
+struct TypeNodes {
+  std::map<String8, MoxType const*> byName;
+  std::vector<Name> inOrder;
+};
+
 // Made on first use and never destroyed: libraries register before and look up after any other
 // static object of this one lives.
-std::map<String8, MoxType const*>& typeNodes() {
-  static auto* const nodes = new std::map<String8, MoxType const*>;
+TypeNodes& typeNodes() {
+  static auto* const nodes = new TypeNodes;
   return *nodes;
 }
 
 }  // namespace
 
 void MoxType::typeNodeIs(MoxType const* type, Name const& qualifiedName) {
-  typeNodes()[qualifiedName] = type;
+  TypeNodes& nodes = typeNodes();
+  bool const isNew = nodes.byName.insert_or_assign(qualifiedName, type).second;
+  if (isNew) nodes.inOrder.push_back(qualifiedName);
 }
 
 MoxType const* MoxType::typeNode(Name const& qualifiedName) {
-  auto const found = typeNodes().find(qualifiedName);
-  return found == typeNodes().end() ? nullptr : found->second;
+  auto const& nodes = typeNodes().byName;
+  auto const found = nodes.find(qualifiedName);
+  return found == nodes.end() ? nullptr : found->second;
 }
+
+std::vector<Name> MoxType::typeNodeNames() { return typeNodes().inOrder; }
 
 }  // namespace Mox

@@ -92,12 +92,20 @@ struct MOX_API MoxAttr {
     owned,       // a collection of entities that go with their owner
   };
 
+  /// The framework's rows that entity types publish as their own, though their tables have none.
+  enum class Mark : std::uint8_t {
+    none,
+    nondestructing,  // by the types that stand directly on the one that has the row
+    logInterface,    // by every type below that one
+    key,             // by the members of owned collections
+  };
+
   char const* name;
   AttributeId id;
   Kind kind;
   bool argument;                 // of the constructor
   ValueOps const* type;          // null for a collection, an action or a root
-  ValueOps const* keyType;       // of an indexed attribute
+  ValueOps const* keyOps;        // null: it takes no key
   void* (*field)(void* object);  // null: nothing is stored
   void (*get)(void const* object, void const* key, void* value);  // null: read the field
   void (*set)(void* object, void const* key, void const* value);  // null: read only
@@ -109,6 +117,11 @@ struct MOX_API MoxAttr {
   Action const* action = nullptr;
   TypeTable const* whole = nullptr;  // the type that a root stands for
 
+  Mark mark = Mark::none;
+  AttributeId keyArgument = 0;  // the members' attribute that is their key, unless that is the name
+  TypeTable const& (*memberTable)() = nullptr;  // of a collection: its values or its entities
+  char const* typeText = nullptr;  // of a type that has more than one name: "Mox::Seconds"
+
   /// Of a root, its type's attribute of that name, inherited ones included; else null.
   Ptr<MoxAttr const> attr(Name name) const;
 
@@ -118,8 +131,29 @@ struct MOX_API MoxAttr {
   /// Whether attribute logs carry it as an attribute of its own.
   bool isSent() const { return isCollection() || (kind == Kind::member && !argument); }
   bool isReadOnly() const { return !set || kind == Kind::ctorValue; }
+
+  // What is published of it. `owner` is the type that has it, or one that inherits it.
   AttrFlags flags(TypeTable const& owner) const;
   MoxAttrIntrospectionFlags introspectionFlags() const;
+  MoxAttrIntrospectionFlags attrKind() const { return introspectionFlags(); }
+  /// The type of its value, its members or its result; `Builtin<void*>` stands for no result.
+  MoxType* valueType() const;
+  /// The type of its key, or null.
+  MoxType* keyType() const;
+  /// The names and the types of an action's parameters.
+  std::vector<Name> parameterNameQ() const;
+  std::vector<Name> parameterTypeQ() const;
+
+  // Of an owned collection with keys; of all other attributes these are empty, null or 0.
+  /// The members' attribute that is their key.
+  Name keyAttrName() const;
+  /// The attribute of that name on the owner, or null.
+  MoxAttr const* keyAttr(TypeTable const& owner) const;
+  /// The names and the types of what a caller gives to make a member.
+  std::vector<Name> creationArgNameQ() const;
+  std::vector<Name> creationArgTypeQ() const;
+  /// Reserved: no collection sets it.
+  unsigned collectionFlag() const { return 0; }
 };
 
 /// Everything the engine knows of a type.
@@ -179,13 +213,30 @@ class MOX_API MoxType : public PtrInterface {
   TypeTable const& table() const { return table_; }
   Name name() const { return table_.shortName(); }
   MoxType* base() const { return table_.base ? table_.base->type() : nullptr; }
+  /// In the order in which their type objects were made.
   std::span<MoxType* const> derivedTypes() const { return derivedTypes_; }
+  std::span<MoxType* const> derivedTypeQ() const { return derivedTypes(); }
+
+  unsigned size() const { return table_.size; }
+  /// An enumeration is a value, a layout is none.
+  bool isValue() const { return table_.kind == TypeTable::Kind::value || isEnumType(); }
+  bool isEnumType() const { return table_.kind == TypeTable::Kind::enumeration; }
+  bool isEntity() const { return table_.kind == TypeTable::Kind::entity; }
+  bool hasGenericIfSupport() const { return table_.kind != TypeTable::Kind::object; }
+  /// The names and the types of its constructor's arguments.
+  std::vector<Name> constructorArgNameQ() const;
+  std::vector<Name> constructorArgTypeQ() const;
+
+  /// The attributes that the type publishes as its own.
+  std::vector<MoxAttr const*> ownAttributes() const;
+  /// The queue of its base, less the names that it declares again, and then its own.
+  std::vector<MoxAttr const*> attributeQ() const;
 
   /// The descriptor of the whole type, under which its attributes are found by name.
   Ptr<MoxAttr const> rootAttr() const { return &root_; }
   /// The attribute of that name, inherited ones included, or null.
-  MoxAttr const* attr(String8 const& name) const { return table_.find(name.view()); }
-  /// The attribute that stands for the whole value, or null.
+  MoxAttr const* attr(String8 const& name) const;
+  /// The attribute that stands for the whole value, or null. That of an enumeration is in no queue.
   MoxAttr const* valAttr() const;
 
   /// Wraps a copy of the value, or the type's default value.
@@ -215,13 +266,19 @@ class MOX_API MoxType : public PtrInterface {
   virtual void childAttrLogIs(Ptr<MoxAttr const> const& attribute, Ptr<PtrInterface> const& child,
                               Ptr<NboAttrLog::Out> const& log) const;
 
+  /// Hands the pointer operators of an entity or a layout to `forcePointerAccessH`.
+  virtual void forcePointerAccess() const {}
+
   /// Makes a type known by its qualified name; finds it again, or null.
   static void typeNodeIs(MoxType const* type, Name const& qualifiedName);
   static MoxType const* typeNode(Name const& qualifiedName);
+  /// Those names, in the order in which they were first entered.
+  static std::vector<Name> typeNodeNames();
 
  private:
   TypeTable const& table_;
   MoxAttr root_{};
+  MoxAttr enumValue_{};
   std::vector<MoxType*> derivedTypes_;
 };
 
@@ -236,6 +293,18 @@ MoxType* typeObject(TypeTable const& table) {
   }();
   assert(&type->table() == &table);
   return type;
+}
+
+/// Takes the address of a pointer to a member function, so that the function is compiled and a
+/// debugger can call it. It does nothing.
+MOX_API void forcePointerAccessH(void const* member);
+
+template <class T>
+void forcePointerAccessOf() {
+  auto const dereference = &Ptr<T>::operator*;
+  auto const arrow = &Ptr<T>::operator->;
+  forcePointerAccessH(&dereference);
+  forcePointerAccessH(&arrow);
 }
 
 /// The text form of a record, and its parser: "Value('Stp::T', ** {'a': 1, 'b': 2})", or the bare

@@ -36,6 +36,8 @@ template <>
 constexpr char const* builtinName<String8> = "String";
 template <>
 constexpr char const* builtinName<Name> = "Name";
+template <>
+constexpr char const* builtinName<void*> = "VoidPtr";
 
 }  // namespace
 
@@ -46,7 +48,7 @@ constinit TypeTable const Builtin<T>::moxTable = {
     builtinName<T>, TypeTable::Kind::value, sizeof(T), nullptr, {}, &Builtin<T>::_fwkType};
 template <class T>
 MoxType* Builtin<T>::_fwkType() {
-  return typeObject<ValueType<T>>(moxTable);
+  return typeObject<std::conditional_t<std::is_pointer_v<T>, MoxType, ValueType<T>>, T>(moxTable);
 }
 
 template struct Builtin<bool>;
@@ -56,6 +58,7 @@ template struct Builtin<std::uint32_t>;
 template struct Builtin<double>;
 template struct Builtin<String8>;
 template struct Builtin<Name>;
+template struct Builtin<void*>;
 
 MoxType* Name::_fwkType() { return Builtin<Name>::_fwkType(); }
 

@@ -26,6 +26,7 @@ extern template struct Builtin<std::uint32_t>;
 extern template struct Builtin<double>;
 extern template struct Builtin<String8>;
 extern template struct Builtin<Name>;
+extern template struct Builtin<void*>;  // the result of an action that has none; it has no values
 
 /// A type with a table of its own.
 template <class T>

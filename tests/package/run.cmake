@@ -14,3 +14,10 @@ run(${CMAKE_COMMAND} -S ${CMAKE_CURRENT_LIST_DIR} -B ${work}/build -G ${GENERATO
 run(${CMAKE_COMMAND} --build ${work}/build)
 separate_arguments(EMULATOR)
 run(${EMULATOR} ${work}/build/package)
+
+file(GLOB_RECURSE library ${work}/prefix/libstp.so)
+if(NOT library)
+  message(FATAL_ERROR "libstp.so is not installed")
+endif()
+set(ENV{INSTALLED_STP_LIBRARY} ${library})
+run(${EMULATOR} ${TESTS} --gtest_filter=Manifest.*)

@@ -60,7 +60,7 @@ constexpr MoxAttr argumentRow(char const* name, AttributeId id) {
           .kind = MoxAttr::Kind::member,
           .argument = true,
           .type = &valueOps<Value>,
-          .keyType = nullptr,
+          .keyOps = nullptr,
           .field = [](void* object) -> void* {
             return const_cast<Value*>(&(static_cast<Object*>(object)->*Field));
           },
@@ -68,10 +68,16 @@ constexpr MoxAttr argumentRow(char const* name, AttributeId id) {
           .set = nullptr};
 }
 
+constexpr MoxAttr markRow(MoxAttr::Mark mark, MoxAttr row) {
+  row.mark = mark;
+  return row;
+}
+
 /// `fwkKey` of a member, which reads its name or one of its constructor arguments.
 template <auto Getter>
-inline constexpr MoxAttr keyRow = getterRow<Getter>("fwkKey", Entity::fwkKey,
-                                                    MoxAttr::Kind::computed);
+inline constexpr MoxAttr keyRow = markRow(MoxAttr::Mark::key,
+                                          getterRow<Getter>("fwkKey", Entity::fwkKey,
+                                                            MoxAttr::Kind::computed));
 
 /// What attribute logs do not carry and reflection only reads.
 template <auto Field>
@@ -96,20 +102,32 @@ constexpr MoxAttr unreportedRow(MoxAttr row) {
   return row;
 }
 
+/// Tells a row what its collection holds, and by which key.
+template <class Member, class Key, class Value, class Base>
+constexpr void describeMembers(MoxAttr& row, HashMap<Member, Key, Value, Base> const*) {
+  row.keyOps = &valueOps<Key>;
+  row.memberTable = &tableOf<Value>;
+}
+template <class T, class Key, AttributeId keyId>
+constexpr void describeMembers(MoxAttr& row, ArgumentKeyedCollection<T, Key, keyId> const*) {
+  row.keyOps = &valueOps<Key>;
+  row.memberTable = &tableOf<T>;
+  row.keyArgument = keyId;
+}
+
 template <auto Field>
 constexpr MoxAttr collectionRow(char const* name, AttributeId id, MoxAttr::Kind kind) {
   using Object = typename MemberOf<decltype(Field)>::Object;
-  return {.name = name,
-          .id = id,
-          .kind = kind,
-          .argument = false,
-          .type = nullptr,
-          .keyType = nullptr,
-          .field = [](void* object) -> void* {
-            return static_cast<Collection*>(&(static_cast<Object*>(object)->*Field));
-          },
-          .get = nullptr,
-          .set = nullptr};
+  using Members = typename MemberOf<decltype(Field)>::Value;
+  MoxAttr row{};
+  row.name = name;
+  row.id = id;
+  row.kind = kind;
+  row.field = [](void* object) -> void* {
+    return static_cast<Collection*>(&(static_cast<Object*>(object)->*Field));
+  };
+  describeMembers(row, static_cast<Members const*>(nullptr));
+  return row;
 }
 template <auto Field>
 constexpr MoxAttr valuesRow(char const* name, AttributeId id) {

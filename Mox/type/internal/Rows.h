@@ -40,7 +40,7 @@ constexpr MoxAttr memberRow(char const* name, AttributeId id, bool argument) {
           .kind = MoxAttr::Kind::member,
           .argument = argument,
           .type = &valueOps<Value>,
-          .keyType = nullptr,
+          .keyOps = nullptr,
           .field = [](void* object) -> void* { return &(static_cast<Object*>(object)->*Field); },
           .get = nullptr,
           .set = setterThunk<Object, Value, Setter>()};
@@ -56,7 +56,7 @@ constexpr MoxAttr seriesRow(char const* name, AttributeId id) {
           .kind = MoxAttr::Kind::member,
           .argument = false,
           .type = &valueOps<Value>,
-          .keyType = nullptr,
+          .keyOps = nullptr,
           .field = [](void* object) -> void* {
             return &(static_cast<Object*>(object)->*Series)[place];
           },
@@ -77,7 +77,7 @@ constexpr MoxAttr getterRow(char const* name, AttributeId id, MoxAttr::Kind kind
           .kind = kind,
           .argument = false,
           .type = &valueOps<Value>,
-          .keyType = nullptr,
+          .keyOps = nullptr,
           .field = nullptr,
           .get =
               [](void const* object, void const*, void* value) {
@@ -102,7 +102,7 @@ constexpr MoxAttr indexedRow(char const* name, AttributeId id) {
           .kind = MoxAttr::Kind::indexed,
           .argument = false,
           .type = &valueOps<Value>,
-          .keyType = &valueOps<Key>,
+          .keyOps = &valueOps<Key>,
           .field = nullptr,
           .get =
               [](void const* object, void const* key, void* value) {
@@ -124,10 +124,16 @@ constexpr MoxAttr constantRow(char const* name, AttributeId id) {
           .kind = MoxAttr::Kind::constant,
           .argument = false,
           .type = &valueOps<Value>,
-          .keyType = nullptr,
+          .keyOps = nullptr,
           .field = [](void*) -> void* { return const_cast<Value*>(Constant); },
           .get = nullptr,
           .set = nullptr};
+}
+
+/// The row of a double that counts seconds.
+constexpr MoxAttr secondsRow(MoxAttr row) {
+  row.typeText = "Mox::Seconds";
+  return row;
 }
 
 template <class E>
@@ -137,7 +143,7 @@ constexpr MoxAttr enumeratorRow(char const* name, AttributeId number) {
           .kind = MoxAttr::Kind::enumerator,
           .argument = false,
           .type = &valueOps<E>,
-          .keyType = nullptr,
+          .keyOps = nullptr,
           .field = nullptr,
           .get = nullptr,
           .set = nullptr};
