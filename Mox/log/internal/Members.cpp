@@ -121,7 +121,10 @@ void Members::takeFromDeadOwner(Entity& member) {
 // under a new id: by itself if it announces the owner, else when it is asked.
 void Members::idIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
   notes_.unknown(member.id);
-  if (owner.isAnnouncer()) owner.oweAnswer(attribute, member.key(), member.bytes, member.id);
+  if (owner.isAnnouncer()) return owner.oweAnswer(attribute, member.key(), member.bytes, member.id);
+  // Another member that the peer had under the key is gone there, and no removal will say so.
+  Entity const* const present = owner.members(attribute).entityAt(member.key());
+  if (present && table_.named(*present)) remove(owner, attribute, member.key());
 }
 
 // The member cannot be made before the peer has announced the target anew. As with a reference, an
