@@ -163,7 +163,10 @@ void Lifetimes::close() {
 
 bool Lifetimes::isAbandoned(Entity& copy) const {
   auto const follows = [](Binding const& one) { return one.isOnLog() && !one.isAnnouncer(); };
-  return !table_.named(copy) && !Binding::find(copy, follows) && !table_.isPublished(copy);
+  for (Ptr<Entity> at(&copy); at; at = at->parent()) {
+    if (Binding::find(*at, follows)) return false;
+  }
+  return !table_.named(copy) && !table_.isPublished(copy);
 }
 
 void Lifetimes::letGo(Entity& copy) {

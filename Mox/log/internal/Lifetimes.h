@@ -41,7 +41,8 @@ class Lifetimes {
   }
   void close();
 
-  /// Whether a copy has left this log, is not going to be announced on it, and follows no other.
+  /// Whether a copy has left this log, is not going to be announced on it, and is no part of a
+  /// replica on any.
   bool isAbandoned(Entity& copy) const;
   /// Clears the non-destructing marks in such a copy. They came from the peer, and nobody would
   /// clear them.
