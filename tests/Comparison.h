@@ -44,7 +44,14 @@ class Comparison {
     if (&table != &actual.fwkType()->table()) {
       return differ(where, table.name, actual.fwkType()->table().name);
     }
+    if (&expected != &expected_)
+      differ(where + ".name", expected.name().data(), actual.name().data());
     table.forEach([&](Mox::MoxAttr const& attribute) {
+      if (isPointer(attribute)) {
+        if (isOpen(expected, attribute, nullptr)) return;
+        return compareTargets(entityAt(expected, attribute, nullptr),
+                              entityAt(actual, attribute, nullptr), where + "." + attribute.name);
+      }
       if (!isCarried(attribute) && attribute.kind != Kind::member) return;
       if (attribute.isCollection()) {
         for (Entity* const side : {&expected, &actual}) {
@@ -71,13 +78,27 @@ class Comparison {
     where += std::string(".") + attribute.name + "[" + keyText(expected, attribute, key) + "]";
     Entity* const wanted = entityAt(expected, attribute, key);
     Entity* const held = entityAt(actual, attribute, key);
+    if (attribute.kind == Kind::references) return compareTargets(wanted, held, where);
+    if (isUndecided(wanted, held)) return;
+    differ(where, text(expected, attribute, key), text(actual, attribute, key));
+    if (wanted && held) compare(*wanted, *held, where);
+  }
+
+  void compareTargets(Entity* wanted, Entity* held, std::string const& where) {
+    if (isUndecided(wanted, held)) return;
     if (wanted && held &&
         (isLeftOver(*held, *wanted, expected_) || isLeftOver(*wanted, *held, actual_))) {
       return;
     }
-    differ(where, text(expected_, expected, attribute, key), text(actual_, actual, attribute, key));
-    if (!difference_.empty() || !wanted || !held) return;
-    if (attribute.kind == Kind::owned || !wanted->parent()) compare(*wanted, *held, where);
+    differ(where, text(expected_, wanted), text(actual_, held));
+    if (difference_.empty() && wanted && held && !wanted->parent()) compare(*wanted, *held, where);
+  }
+
+  /// An entity that is constructed with a target whose owner is not published may be at the other
+  /// end or not: the target may have been published once.
+  bool isUndecided(Entity* wanted, Entity* held) const {
+    return (wanted && waitsForOutsider(*wanted, expected_)) ||
+           (held && waitsForOutsider(*held, actual_));
   }
 
   /// An end may still have a target that was published once, though its copy of the owner has
@@ -87,20 +108,23 @@ class Comparison {
            copy.moxName() == target.moxName();
   }
 
-  static std::string text(Mox::Dir const& side, Entity& owner, Mox::MoxAttr const& attribute,
-                          void const* key) {
+  static std::string text(Entity& owner, Mox::MoxAttr const& attribute, void const* key) {
     Mox::Collection const& members = Mox::Collection::of(owner, attribute);
     Mox::MapMember const* const member = members.find(key);
     if (!member) return "absent";
     if (attribute.kind == Kind::owned) return "there";
-    if (attribute.kind == Kind::values) {
-      auto const& values = static_cast<Mox::AnyValueCollection const&>(members);
-      return values.memberOps().text(values.valueOf(*member)).data();
-    }
-    Entity const& target = *entityAt(owner, attribute, key);
-    if (!target.parent()) return std::string("-> '") + target.name().data() + "' without an owner";
-    if (!isWithin(target, side)) return "absent";
-    return "-> " + std::string(target.fullName().view().substr(side.name().view().size()));
+    auto const& values = static_cast<Mox::AnyValueCollection const&>(members);
+    return values.memberOps().text(values.valueOf(*member)).data();
+  }
+
+  static std::string text(Mox::Dir const& side, Entity const* target) {
+    if (!target) return "absent";
+    if (!target->parent())
+      return std::string("-> '") + target->name().data() + "' without an owner";
+    if (!isWithin(*target, side)) return "absent";
+    Mox::String8 const way = Mox::valueToStrepOfRawPtr(target);
+    return "-> " +
+           std::string(way.view().substr(way.view().find(',') + 2));  // behind the directory
   }
 
   Mox::Dir& expected_;

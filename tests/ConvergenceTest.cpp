@@ -11,6 +11,7 @@
 
 #include <iostream>
 
+#include "Stp/StpCopy.h"
 #include "Stp/StpHw.h"
 #include "Stp/StpProtoStatus.h"
 #include "Stp/StpStatus.h"
@@ -37,6 +38,7 @@ std::vector<Scenario> scenarios() {
   auto const agent = roots<Stp::Status, Stp::StandbyStatus, Stp::PortCounterDir,
                            Stp::Topology::Status, Stp::Hw, Stp::ProtoStatus>();
   auto const bridgeStatus = roots<Stp::Status>();
+  auto const handlers = roots<Stp::StpConfigCopyHandlerDir, Stp::MstiConfigCopyHandlerDir>();
   return {
       {"ThePublisherWrites", Writers::publisher, configuration},
       {"ThePublisherWritesAnInstance", Writers::publisher, instance},
@@ -51,6 +53,11 @@ std::vector<Scenario> scenarios() {
       {"EachKeyOfTheBridgeStatusHasOneWriter", Writers::oneEach, bridgeStatus},
       {"AllWriteTheBridgeStatus", Writers::all, bridgeStatus},
       {"AllWriteAndTheAgentRefuses", Writers::all, agent, Adapter::readOnlyRemote},
+      {"ThePublisherWritesHandlers", Writers::publisher, handlers, 0, true},
+      {"EachKeyOfHandlersHasOneWriter", Writers::oneEach, handlers, 0, true},
+      {"AllWriteHandlers", Writers::all, handlers, 0, true},
+      {"AllWriteHandlersAndPublishersRefuse", Writers::all, handlers, Adapter::readOnlyRemote,
+       true},
       {"AllWrite", Writers::all, configuration},
       {"AllWriteAnInstance", Writers::all, instance},
       {"AllWriteAndPublishersRefuse", Writers::all, configuration, Adapter::readOnlyRemote},

@@ -3,6 +3,7 @@
 
 #include <deque>
 
+#include "Stp/StpCopy.h"
 #include "tests/Records.h"
 
 namespace {
@@ -21,6 +22,9 @@ class HostileLog : public LogTest {
     published->entityIs(port);
     published->entityIs(instance);
     published->entityIs(modes);
+    auto const handlers = Stp::stpConfigCopyHandlerDirFactory("handlers");
+    published->entityIs(handlers);
+    handlers->copyHandlerIs()->initialize();
     modes->portModeIs("k", Stp::PortModeConfig::PortMode::normal);
     auto const msti = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));
     instance->stpiPortConfigIs("Et1")->mstiPortConfigIs(Stp::InstanceId(1),
@@ -47,6 +51,15 @@ class HostileLog : public LogTest {
                                                    make<Stp::MstiPortConfig>("alone"));
     mst->mstiConfigDel("Mst1");
     mst->mstiConfigIs("Mst2", Stp::InstanceId(2))->mstiPortConfigIs("Et1");
+
+    auto const handler = Ptr<Stp::StpConfigCopyHandlerDir>(side.entity("handlers"))->copyHandler();
+    handler->filteredAttributeDel();
+    handler->filteredAttributeIs()->attributeNameIs("maxAge", false);
+    handler->sessionStatusIs(Cli::Session::statusFactory("status"));
+    handler->handlerTableIs(Cli::Session::entityCopyCustomHandlerTableFactory("table"));
+    handler->externalDestIs(handler->copiedIs("copied"));
+    handler->postAttributeCopyMetadataIs(Cli::Session::PostAttributeCopyMetadata(
+        handler->postAttributeCopyEnq(keys, nullptr, "path", "portMode")->index() + 1));
   }
 
   Ptr<Stp::PortConfig> port;
@@ -282,8 +295,14 @@ TEST_P(DamagedLog, DoesNoHarm) {
     test::Random random(seed);
     if (seed % 2 || given) build();  // after a publisher's turn
     std::vector<Ptr<Mox::Entity>> all;
-    auto const addAll = [&](Mox::Entity& entity) { all.emplace_back(&entity); };
-    test::forTree(*published, addAll);
+    auto const addAll = [&](Mox::Dir& side) {
+      std::set<Mox::Entity*> seen;
+      test::forReach(side, [&](Mox::Entity& entity) {
+        all.emplace_back(&entity);
+        return seen.insert(&entity).second;
+      });
+    };
+    addAll(*published);
     connect();
     Connection& victim = seed % 2 ? *replica : *publisher;
     written(victim);
@@ -291,15 +310,19 @@ TEST_P(DamagedLog, DoesNoHarm) {
     victim.receivedIs(damaged(random, said[seed % 2 ? 0 : 1]));
     // The victim answers with no more than it was told.
     ASSERT_LT(written(victim).size(), 4 * toReplica.size());
+    addAll(*published);
+    addAll(*replicas);
     if (seed % 16 < 2 || given) {
       connect();
       sync();
       ASSERT_EQ(describe(*published), describe(*replicas));
     }
-    // A peer may have marked them so that they never end.
-    test::forTree(*published, addAll);
-    test::forTree(*replicas, addAll);
-    for (Ptr<Mox::Entity> const& entity : all) entity->isNondestructingIs(false);
+    // A peer may have marked them, or joined them in a circle, so that they never end.
+    addAll(*replicas);
+    for (Ptr<Mox::Entity> const& entity : all) {
+      entity->isNondestructingIs(false);
+      if (Ptr<Cli::Session::EntityCopyHandler>(entity)) test::breakCircles(*entity);
+    }
     replicas->entityDelAll();
   }
 }

@@ -2,6 +2,7 @@
 
 // A connection between two directories whose bytes travel as slowly as a test likes.
 
+#include <optional>
 #include <ostream>
 
 #include "tests/LogFixture.h"
@@ -32,6 +33,18 @@ class Wire {
     if (!part.empty()) to_.receivedIs(part);
     return !part.empty();
   }
+  /// The entities that have arrived by themselves since the last call, and are still there.
+  std::vector<Ptr<Mox::Entity>> orphans() {
+    namespace Log = Mox::NboAttrLog;
+    std::vector<Ptr<Mox::Entity>> found;
+    while (auto const record = next(searched_, received_)) {
+      if (record->attribute != Log::orphanId) continue;
+      Log::EntityId const id = Log::In(std::span(record->payload).last(8)).nextEntityId();
+      auto const* const adapter = to_.streamDemuxer().adapter(id);
+      if (adapter) found.emplace_back(const_cast<Mox::Entity*>(adapter->notifier()));
+    }
+    return found;
+  }
 
  private:
   struct Place {
@@ -39,16 +52,22 @@ class Wire {
     unsigned records = 0;
   };
 
+  /// The record at that place, if it ends before `end`.
+  std::optional<Record> next(Place& place, std::size_t end) const {
+    if (place.byte + 4 > end) return {};
+    auto const rest = std::span(bytes_).subspan(place.byte, end - place.byte);
+    std::size_t const size = 4 + Mox::NboAttrLog::In(rest).nextU32();
+    if (size > rest.size()) return {};
+    place.byte += size;
+    ++place.records;
+    return recordsOf(Bytes(rest.data(), rest.data() + size)).front();
+  }
   void show(char const* what, Place& place, std::size_t end) const {
-    while (trace_ && place.byte + 4 <= end) {
-      auto const rest = std::span(bytes_).subspan(place.byte, end - place.byte);
-      std::size_t const size = 4 + Mox::NboAttrLog::In(rest).nextU32();
-      if (size > rest.size()) return;
-      Record const record = recordsOf(Bytes(rest.data(), rest.data() + size)).front();
-      place.byte += size;
-      *trace_ << "      " << name_ << ' ' << what << " #" << ++place.records << " entity "
-              << (record.entity >> 2) << (record.entity & 2 ? " (sender's)" : "") << " attribute "
-              << record.attribute << " word " << record.word << ' ' << text(record.payload) << '\n';
+    while (auto const record = trace_ ? next(place, end) : std::nullopt) {
+      *trace_ << "      " << name_ << ' ' << what << " #" << place.records << " entity "
+              << (record->entity >> 2) << (record->entity & 2 ? " (sender's)" : "") << " attribute "
+              << record->attribute << " word " << record->word << ' ' << text(record->payload)
+              << '\n';
     }
   }
   static std::string text(Bytes const& payload) {
@@ -69,6 +88,7 @@ class Wire {
   std::size_t received_ = 0;
   Place shownSent_;
   Place shownReceived_;
+  Place searched_;
 };
 
 /// Both ends of a connection. When it goes, what is on its way is lost.

@@ -3,6 +3,7 @@
 // Random changes of entities of any type, and comparison of an entity with its replica. Both go by
 // the attribute tables, so a new type joins by existing.
 
+#include <algorithm>
 #include <list>
 #include <optional>
 #include <random>
@@ -146,8 +147,14 @@ inline bool isCarried(Mox::MoxAttr const& attribute) {
   return false;
 }
 
-/// The member or the target under a key; null for none and in a collection of values.
+/// Whether the attribute is a constructor argument that points to an entity.
+inline bool isPointer(Mox::MoxAttr const& attribute) {
+  return attribute.argument && attribute.type->target;
+}
+
+/// The member or the target under a key, or that of such an argument; else null.
 inline Mox::Entity* entityAt(Mox::Entity& owner, Mox::MoxAttr const& attribute, void const* key) {
+  if (isPointer(attribute)) return attribute.type->target(attribute.field(&owner));
   if (!attribute.isCollection() || attribute.kind == Mox::MoxAttr::Kind::values) return nullptr;
   Mox::Collection& members = Mox::Collection::of(owner, attribute);
   Mox::MapMember const* const member = members.find(key);
@@ -174,12 +181,37 @@ inline bool isWithin(Mox::Entity const& entity, Mox::Entity const& root) {
   return &entity == &root || (parent && isWithin(*parent, root));
 }
 
+/// Whether the attribute holds references, or members that are constructed with some.
+inline bool refers(Mox::Entity& owner, Mox::MoxAttr const& attribute) {
+  bool found = attribute.kind == Mox::MoxAttr::Kind::references;
+  if (attribute.kind != Mox::MoxAttr::Kind::owned) return found;
+  static_cast<Mox::EntityCollection&>(Mox::Collection::of(owner, attribute))
+      .memberTable()
+      .forEach([&](Mox::MoxAttr const& row) { found |= isPointer(row); });
+  return found;
+}
+
+/// Whether no log can announce the entity before an owner outside the tree is published.
+inline bool waitsForOutsider(Mox::Entity& entity, Mox::Entity const& root) {
+  bool waits = false;
+  entity.fwkType()->table().forEach([&](Mox::MoxAttr const& row) {
+    Mox::Entity* const target = isPointer(row) ? entityAt(entity, row, nullptr) : nullptr;
+    if (!target) return;
+    waits |= (target->parent() && !isWithin(*target, root)) || waitsForOutsider(*target, root);
+  });
+  return waits;
+}
+
 /// Calls `visit` for the entity, for what it owns and for what it refers to, as long as that
 /// returns true.
 template <class Visit>
 void forReach(Mox::Entity& entity, Visit&& visit) {
   if (!visit(entity)) return;
   entity.fwkType()->table().forEach([&](Mox::MoxAttr const& attribute) {
+    if (isPointer(attribute)) {
+      Mox::Entity* const target = entityAt(entity, attribute, nullptr);
+      if (target) forReach(*target, visit);
+    }
     if (!attribute.isCollection()) return;
     Mox::Collection const& members = Mox::Collection::of(entity, attribute);
     for (Mox::MapIterator at(members); at; at.advance()) {
@@ -201,14 +233,25 @@ void forTree(Mox::Entity& entity, Visit&& visit) {
   });
 }
 
+/// Clears all of the entity's references, so that it is part of no circle.
+inline void breakCircles(Mox::Entity& entity) {
+  Mox::Ptr<Mox::Entity> const held(&entity);
+  entity.fwkType()->table().forEach([&](Mox::MoxAttr const& attribute) {
+    if (refers(entity, attribute))
+      Mox::Collection::of(entity, attribute).delAll(entity, attribute.id);
+  });
+}
+
 /// What the entity holds, as text: every attribute that a log carries, every key, its whole tree. A
 /// reference shows the way to its target, or the target's own state where no collection holds it.
-/// `isPublished` tells which targets a log can name.
+/// `isPublished` tells which targets a log can name; `open` are those that are being described.
 template <class IsPublished>
-std::string describe(Mox::Entity& entity, IsPublished&& isPublished,
-                     std::string const& indent = "") {
+std::string describe(Mox::Entity& entity, IsPublished&& isPublished, std::string const& indent = "",
+                     std::vector<Mox::Entity*> open = {}) {
   using Kind = Mox::MoxAttr::Kind;
   std::string text = indent + entity.fwkType()->table().name + " " + entity.name().data() + "\n";
+  if (std::ranges::count(open, &entity) != 0) return text;
+  open.push_back(&entity);
   auto const line = [&](char const* name, std::string const& value) {
     text += indent + "  " + name + " " + value + "\n";
   };
@@ -216,8 +259,18 @@ std::string describe(Mox::Entity& entity, IsPublished&& isPublished,
     std::string const whole = target.fullName().data();
     return whole.substr(std::min(whole.find('/'), whole.size()));  // the directories differ
   };
+  auto const reference = [&](char const* name, std::string const& key, Mox::Entity& target) {
+    if (!target.parent()) {
+      line(name, key + " -> " + describe(target, isPublished, "    ", open));
+    } else if (isPublished(target)) {
+      line(name, key + " -> " + way(target));
+    }
+  };
   entity.fwkType()->table().forEach([&](Mox::MoxAttr const& attribute) {
-    if (attribute.kind == Kind::member) {
+    if (isPointer(attribute)) {
+      Mox::Entity* const target = entityAt(entity, attribute, nullptr);
+      if (target) reference(attribute.name, "", *target);
+    } else if (attribute.kind == Kind::member) {
       line(attribute.name, attribute.type->text(attribute.field(&entity)).data());
     }
     if (!attribute.isCollection()) return;
@@ -229,17 +282,12 @@ std::string describe(Mox::Entity& entity, IsPublished&& isPublished,
         line(attribute.name,
              key + " = " + values.memberOps().text(values.valueOf(*at.member())).data());
       } else if (attribute.kind == Kind::references) {
-        Mox::Entity& target =
-            *static_cast<Mox::AnyReferenceCollection&>(members).targetOf(*at.member());
-        if (!target.parent()) {
-          line(attribute.name, key + " -> " + describe(target, isPublished, "    "));
-        } else if (isPublished(target)) {
-          line(attribute.name, key + " -> " + way(target));
-        }
+        reference(attribute.name, key,
+                  *static_cast<Mox::AnyReferenceCollection&>(members).targetOf(*at.member()));
       } else {
         line(attribute.name, key);
         auto& entities = static_cast<Mox::EntityCollection&>(members);
-        text += describe(*entities.entityOf(*at.member()), isPublished, indent + "    ");
+        text += describe(*entities.entityOf(*at.member()), isPublished, indent + "    ", open);
       }
     }
   });
@@ -254,13 +302,23 @@ class Arguments {
       if (!argument.argument) return;
       random.fillKey(*argument.type, values_.emplace_back(*argument.type).get());
       all_.push_back(values_.back().get());
+      if (isPointer(argument) && random.oneIn(2))
+        pointers_.emplace_back(argument.type, values_.back().get());
     });
+  }
+  /// The type that those of its pointers need which are not to be null; null if there are none.
+  Mox::TypeTable const* targetType() const {
+    return pointers_.empty() ? nullptr : &pointers_.front().first->table();
+  }
+  void targetIs(Mox::Entity* target) {
+    for (auto const& [type, value] : pointers_) type->targetIs(value, target);
   }
   std::span<void const* const> all() const { return all_; }
 
  private:
   std::list<Mox::AnyValue> values_;
   std::vector<void const*> all_;
+  std::vector<std::pair<Mox::ValueOps const*, void*>> pointers_;
 };
 
 /// A random attribute of the entity, inherited ones included, or null. Collections are few among
@@ -301,13 +359,18 @@ class Change {
     } else if (attribute.kind == Kind::owned) {
       auto const& owned = static_cast<Mox::EntityCollection&>(members);
       arguments_.emplace(random, owned.memberTable());
+      if (attribute.isSingle) random.fillKey(Mox::valueOps<Mox::Name>, &name_);
+      targetType_ = arguments_->targetType();
       // The key goes where the collection looks for it, into the name or into another argument.
       members.keyOps().assign(const_cast<void*>(owned.keyAmong(name_, arguments_->all())), key());
+    } else {
+      targetType_ = &static_cast<Mox::AnyReferenceCollection&>(members).memberTable();
     }
   }
 
   void const* key() { return key_ ? key_->get() : nullptr; }
-  bool needsTarget() const { return attribute.kind == Kind::references && !removes; }
+  /// The type of the entity that it needs to point to, or null.
+  Mox::TypeTable const* targetType() const { return removes ? nullptr : targetType_; }
   std::string text() const {
     char const* const act = removes ? " removed" : attribute.kind == Kind::owned ? " made" : "";
     return attribute.name + text_.substr(0, 60) + act;
@@ -333,8 +396,10 @@ class Change {
       static_cast<Mox::AnyReferenceCollection&>(members).set(entity, attribute.id, key(), target);
     } else {
       auto& owned = static_cast<Mox::EntityCollection&>(members);
+      arguments_->targetIs(target.get());
       Mox::Ptr<Mox::Entity> const member =
           owned.create(entity, attribute.id, owned.memberTable(), name_, arguments_->all());
+      arguments_->targetIs(nullptr);
       made(*member);
       members.notify(entity, attribute.id, key());
     }
@@ -347,6 +412,7 @@ class Change {
   std::optional<Mox::AnyValue> key_;
   std::optional<Mox::AnyValue> value_;
   Mox::Name name_;
+  Mox::TypeTable const* targetType_ = nullptr;
   std::optional<Arguments> arguments_;
   std::string text_;
 };

@@ -22,6 +22,7 @@ struct Scenario {
   Writers writers;
   std::vector<Mox::TypeTable const*> roots;  // the type of each published entity
   std::uint32_t flags = 0;                   // of both ends of every connection
+  bool hasCircles = false;  // references may lead in a circle, which lives until one is cleared
 
   friend void PrintTo(Scenario const& scenario, std::ostream* out) { *out << scenario.name; }
 };
@@ -44,6 +45,7 @@ class RandomRun {
   ~RandomRun() {
     isJudging_ = isMeddling_ = false;
     for (End& end : ends_) end.link = nullptr;
+    breakAllCircles();
     for (End& end : ends_) unmark(&end);
     unmark(nullptr);
     for (auto const& watcher : watchers_) watcher->notifierIs(nullptr);
@@ -239,7 +241,7 @@ class RandomRun {
     Ptr<Entity> const twin = hasTwin() ? twin_.of(entity) : nullptr;
     if (!attribute || (hasTwin() && !twin)) return;
     Change change(random_, entity, *attribute);
-    Pair const target = change.needsTarget() ? someTarget(end, entity, *attribute) : Pair();
+    Pair const target = change.targetType() ? someTarget(end, *change.targetType()) : Pair();
     if (twin && !twin_.claim(end.index, *twin, *attribute, change.key())) return;
 
     Entity* const old = entityAt(entity, *attribute, change.key());
@@ -262,7 +264,8 @@ class RandomRun {
     if (twin && target.entity) {
       twin_.named(end.index, *target.twin);
       // No log can carry it yet, so whichever cut comes may take it from a replica.
-      if (end.index && target.entity->parent() && !isWithin(*target.entity, *end.dir)) {
+      bool const isOutside = target.entity->parent() && !isWithin(*target.entity, *end.dir);
+      if (end.index && (isOutside || waitsForOutsider(*target.entity, *end.dir))) {
         twin_.open(*twin, *attribute, change.key());
       }
     }
@@ -273,10 +276,7 @@ class RandomRun {
   }
 
   /// A member, removed or not, published or not, or an entity that never had an owner.
-  Pair someTarget(End& end, Entity& owner, Mox::MoxAttr const& attribute) {
-    Mox::TypeTable const& type =
-        static_cast<Mox::AnyReferenceCollection&>(Mox::Collection::of(owner, attribute))
-            .memberTable();
+  Pair someTarget(End& end, Mox::TypeTable const& type) {
     std::vector<Pair> fit;
     for (Ptr<Entity> const& entity : reach(end)) {
       if (!entity->fwkType()->table().isA(type)) continue;
@@ -284,7 +284,8 @@ class RandomRun {
       if (twin || !hasTwin()) fit.push_back({entity, twin});
     }
     if (!fit.empty() && !random_.oneIn(5)) return random_.among(fit);
-    return newEntity(end, type, Mox::format("alone%u", ++ownerless_));
+    return newEntity(end, type.make ? type : *scenario_.roots.front(),
+                     Mox::format("alone%u", ++ownerless_));
   }
 
   // Roots.
@@ -366,11 +367,16 @@ class RandomRun {
     end.link = nullptr;
   }
 
-  bool carry(Wire& wire, std::size_t sent, std::size_t received) {
+  bool carry(End& end, Wire& wire, std::size_t sent, std::size_t received) {
     bool const hasSent = wire.send(sent);
     isReceiving_ = true;
     bool const hasReceived = wire.receive(received);
     isReceiving_ = false;
+    if (scenario_.hasCircles) {
+      // They may form a circle that nothing else leads to.
+      End& receiver = &wire == &end.link->down ? end : ends_[end.above];
+      for (Ptr<Entity> const& orphan : wire.orphans()) watch(receiver, *orphan);
+    }
     return hasSent || hasReceived;
   }
 
@@ -379,7 +385,7 @@ class RandomRun {
     Wire& wire = random_.oneIn(2) ? end.link->down : end.link->up;
     for (unsigned times = 1 + random_.below(random_.oneIn(4) ? 40 : 4); times > 0; --times) {
       std::size_t const sent = random_.below(400);
-      carry(wire, sent, random_.below(400));
+      carry(end, wire, sent, random_.below(400));
     }
   }
 
@@ -391,8 +397,8 @@ class RandomRun {
       moved = false;
       for (End& end : ends_) {
         if (!end.link || !(which >> end.index & 1)) continue;
-        moved |= carry(end.link->down, everything, everything);
-        moved |= carry(end.link->up, everything, everything);
+        moved |= carry(end, end.link->down, everything, everything);
+        moved |= carry(end, end.link->up, everything, everything);
         if (end.link->publisher.isClosed() || end.link->replica.isClosed()) {
           fail("a connection has closed");
         }
@@ -441,8 +447,15 @@ class RandomRun {
     }
   }
 
+  void breakAllCircles() {
+    for (std::size_t i = 0; scenario_.hasCircles && i < watchers_.size(); ++i) {
+      if (watchers_[i]->entity) breakCircles(*watchers_[i]->entity);
+    }
+  }
+
   void letAllGo() {
     isJudging_ = isMeddling_ = false;
+    breakAllCircles();
     bool const isCut = random_.oneIn(3);
     for (End& end : ends_) {
       tell(end, isCut ? "is cut off and lets everything go" : "lets everything go");
