@@ -247,6 +247,8 @@ void EntityWriter::writeCollection(Attribute const& attribute, Fields names) {
        {"value", values ? "@parameter@" : "Mox::Ptr<@type@> const&"},
        {"parameters", byName ? "@Key@ name" + parameters : parameters.substr(2)},
        {"arguments", (byName ? ", name" : "") + each(attribute.memberArguments, ", @name@")},
+       // An override may move the iterator. Where there can be none, a temporary one will do.
+       {"iterator", type_.virtualSetters ? "Iterator&" : "Iterator const&"},
        {"key", attribute.key.cpp},
        {"Key", attribute.key.parameter()}});
   char const* const creator = owned ? R"(  /// Makes a member and tells nobody.
@@ -278,7 +280,7 @@ void EntityWriter::writeCollection(Attribute const& attribute, Fields names) {
 )") + creator + R"(  @virtual@@held@ @name@Del(@Key@ key) {
     return @name@_.del(*this, @id@, key);
   }
-  @virtual@@held@ @name@Del(@Name@Collection::Iterator const& at) {
+  @virtual@@held@ @name@Del(@Name@Collection::@iterator@ at) {
     return @name@_.del(*this, @id@, at);
   }
   void @name@DelAll() { @name@_.delAll(*this, @id@); }

@@ -297,7 +297,7 @@ class ForwardingPlane : public LogTest {
       calls += "del " + name + ", ";
       return Stp::Hw::mstiHwDel(name);
     }
-    Ptr<Stp::MstiHw> mstiHwDel(MstiHwCollection::Iterator const& at) override {
+    Ptr<Stp::MstiHw> mstiHwDel(MstiHwCollection::Iterator& at) override {
       calls += "del at " + at->name() + ", ";
       return Stp::Hw::mstiHwDel(at);
     }

@@ -3,8 +3,8 @@
 #include <sstream>
 
 #include "Stp/StpStatus.h"
-#include "tests/LogFixture.h"
 #include "tests/Outcome.h"
+#include "tests/Records.h"
 
 namespace {
 
@@ -16,6 +16,9 @@ using Mox::Name;
 using Mox::Ptr;
 using Mox::String8;
 using test::Bytes;
+using test::number;
+using test::text;
+using test::operator+;
 using Op = GenericIf::AttributeOp;
 
 template <class T>
@@ -223,7 +226,7 @@ TEST_F(ConfigLog, EachTypeArrivesAsItself) {
             Stp::Version::mstp);
 }
 
-TEST_F(ConfigLog, AVlanEntryHasAFixedSize) {
+TEST_F(ConfigLog, OnlyPlainNumbersAndVlanEntriesHaveAFixedSize) {
   auto const config = Stp::configFactory("bridge");
   auto const pair = config->backupIntfConfigIs("Et1", "Et2");
   auto const status = make<Stp::BackupIntfStatus>("Et1", "Et2");
@@ -251,8 +254,80 @@ TEST_F(ConfigLog, AVlanEntryHasAFixedSize) {
   expect({0, 0, 1, 5, 0, 0, 0, 0, 3}, {255, 255, 1});
   status->backupActiveVlanIs(1, false);
   expect({0, 0, 1, 6, 0, 0, 0, 0, 3}, {0, 1, 0});
+  config->maxHopsIs(7);
+  expect({0, 0, 1, 21, 0, 0, 0, 0, 1}, {7});
+  config->txHoldCountIs(Stp::PacketsPerSecond(7));
+  expect({0, 0, 1, 17, 1, 0, 0, 0, 0}, {7});
+  config->forceProtocolVersionIs(Stp::Version::none);
+  expect({0, 0, 1, 11, 1, 0, 0, 0, 0}, {255, 255, 255, 255});
+  status->primaryStateIs(Stp::BackupIntfStatus::BackupIntfState::backupIntfActive);
+  expect({0, 0, 1, 3, 1, 0, 0, 0, 0}, {0, 0, 0, 0});
+  pair->dstMacAddressIs(Movra::EthAddr({1, 2, 3, 4, 5, 6}));
+  expect({0, 0, 1, 12, 1, 0, 0, 0, 0}, {1, 2, 3, 4, 5, 6});
   config->backupIntfConfigDel("Et1");
   expect({255, 255, 254, 214, 1, 0, 0, 0, 0}, {0, 0, 0, 3, 'E', 't', '1'});
+}
+
+TEST_F(ConfigLog, AnAnnouncementNamesEachLevelOfTheType) {
+  connect();
+  sync();
+  published->entityIs(Input::externalConfigFactory("session"));
+  Bytes const names =
+      text("Stp::Input::ExternalConfig") + text("Stp::Input::Config") + text("Stp::ConfigBase");
+  Bytes const section = Bytes{1} + number(names.size(), 4) + names;
+  Bytes payload = test::recordsOf(written(*publisher)).at(0).payload;
+  payload.resize(section.size());
+  EXPECT_EQ(payload, section);
+}
+
+TEST_F(ConfigLog, ATypeAttachesTheMembersOfCollectionsThatItInherits) {
+  auto const config = Input::externalConfigFactory("session");
+  auto const pair = config->backupIntfConfigIs("Et1", "Et2");
+  auto const port = config->portConfigIs("Et1");
+  auto const msti = config->stpiConfigIs("Mst")->mstiConfigIs("Mst1", Stp::InstanceId(1));
+  published->entityIs(config);
+  connect();
+  sync();
+  struct {
+    char const* collection;
+    Ptr<Mox::Entity> member;
+    std::function<void()> change;
+  } const cases[] = {
+      {"backupIntfConfig", pair, [&] { pair->macMoveBurstIs(9); }},
+      {"portConfig", port, [&] { port->networkPortIs(true); }},
+      {"stpiConfig", msti->parent(), [&] { msti->mstiPortConfigIs("Et1"); }},
+  };
+  MoxType const& type = *Input::ExternalConfig::_fwkType();
+  for (auto const& each : cases) {
+    SCOPED_TRACE(each.collection);
+    each.member->moxNboAttrLogSaDel(publisher->out());
+    each.change();
+    sync();
+    EXPECT_NE(describe(*published), describe(*replicas));
+    type.childAttrLogIs(type.attr(each.collection), each.member, publisher->out());
+    sync();
+    expectInStep();
+  }
+}
+
+TEST_F(ConfigLog, ARegionTooLongForARecordHoldsUpNothing) {
+  auto const config = Stp::configFactory("bridge");
+  Stp::MstConfigSpec region;
+  region.vidToMstiMapIs(String8(std::string(Mox::NboAttrLog::maxRecord, 'x')));
+  config->mstConfigSpecIs(region);
+  config->portConfigIs("Et1");
+  published->entityIs(config);
+  connect({.room = 100});
+  sync();
+  EXPECT_NE(replicaOf<Stp::Config>("bridge")->portConfig("Et1"), nullptr);
+  EXPECT_EQ(replicaOf<Stp::Config>("bridge")->mstConfigSpec().vidToMstiMap(), "");
+
+  // Longer than a piece, and still sent whole.
+  region.vidToMstiMapIs(String8(std::string(3 * Mox::NboAttrLog::maxPiece, 'x')));
+  config->mstConfigSpecIs(region);
+  sync();
+  EXPECT_TRUE(replicaOf<Stp::Config>("bridge")->mstConfigSpec() == region);
+  EXPECT_FALSE(config->moxNboAttrLogSa(publisher->out())->hasDirtyAttributes());
 }
 
 TEST_F(ConfigLog, ReferencesOutliveTheirPair) {
@@ -310,7 +385,7 @@ class Overrider : public Input::Config {
     if (name == "kept") Mox::throwRangeException(name);
     return Config::portConfigDel(name);
   }
-  Ptr<Input::PortConfig> portConfigDel(PortConfigCollection::Iterator const& at) override {
+  Ptr<Input::PortConfig> portConfigDel(PortConfigCollection::Iterator& at) override {
     return note("delAt", at->name()), Config::portConfigDel(at);
   }
   void portConfigNotify(Name name) override {
@@ -324,8 +399,7 @@ class Overrider : public Input::Config {
   Pair backupToBackupIntfConfigDel(String8 key) override {
     return note("del", key), Config::backupToBackupIntfConfigDel(key);
   }
-  Pair backupToBackupIntfConfigDel(
-      BackupToBackupIntfConfigCollection::Iterator const& at) override {
+  Pair backupToBackupIntfConfigDel(BackupToBackupIntfConfigCollection::Iterator& at) override {
     return note("delAt", at->key()), Config::backupToBackupIntfConfigDel(at);
   }
   void backupToBackupIntfConfigNotify(String8 key) override {
@@ -338,7 +412,7 @@ class Overrider : public Input::Config {
   bool disabledVlanDel(std::uint16_t vlan) override {
     return note("del", vlan), Config::disabledVlanDel(vlan);
   }
-  bool disabledVlanDel(DisabledVlanCollection::Iterator const& at) override {
+  bool disabledVlanDel(Mox::HashMap<MoxDisabledVlan, std::uint16_t, bool>::Iterator& at) override {
     return note("delAt", at->key()), Config::disabledVlanDel(at);
   }
   void disabledVlanNotify(std::uint16_t vlan) override {
@@ -467,6 +541,28 @@ TEST_F(Overrides, ThatFailRefuseTheRecordAndNoOther) {
   sync();
   EXPECT_EQ(replica->counters().refused, 1u);
   EXPECT_EQ(overrider->portConfig().members(), 1u);
+}
+
+TEST_F(Overrides, ThatRaiseNameInUseForAReceivedPairDeleteNothing) {
+  struct Refuser : Input::Config {
+    using Config::Config;
+    Ptr<Stp::BackupIntfConfig> backupIntfConfigIs(Name name, String8 backup) override {
+      auto const pair = Config::backupIntfConfigIs(name, backup);
+      if (backup == "Et9") Mox::throwNameInUseException(name);
+      return pair;
+    }
+  };
+  auto const refuser = make<Refuser>("session");
+  replicas->entityDelAll();
+  replicas->entityIs(refuser);
+  plain->backupIntfConfigIs("Et1", "Et2");
+  connect();
+  sync();
+  EXPECT_EQ(refuser->backupIntfConfig("Et1")->backupIntfName(), "Et2");
+  plain->backupIntfConfigIs("Et3", "Et9");
+  sync();
+  EXPECT_EQ(replica->counters().refused, 1u);
+  EXPECT_NE(refuser->backupIntfConfig("Et3"), nullptr);
 }
 
 TEST_F(Overrides, AreNotCalledAtTheEndWhereTheDerivedTypesMembersGoFirst) {

@@ -172,7 +172,7 @@ Ptr<Entity> callIs(Result (Owner::*is)(), Entity& owner, void const*, void const
 
 /// `Key` is the key as the operations take it, and `Held` what the deleters return.
 template <class Owner, class Members, class Key, class Held, auto Is, Held (Owner::*Del)(Key),
-          Held (Owner::*DelAt)(typename Members::Iterator const&), void (Owner::*Notify)(Key)>
+          Held (Owner::*DelAt)(typename Members::Iterator&), void (Owner::*Notify)(Key)>
 constexpr OwnerOperations ownerOperations() {
   using KeyPtr = std::decay_t<Key> const*;
   return {
@@ -182,8 +182,9 @@ constexpr OwnerOperations ownerOperations() {
                 void const* key) { (static_cast<Owner&>(owner).*Del)(*static_cast<KeyPtr>(key)); },
       .delAt =
           [](Entity& owner, Collection const& members, void const* key) {
-            (static_cast<Owner&>(owner).*DelAt)(typename Members::Iterator(
-                static_cast<Members const&>(members), *static_cast<KeyPtr>(key)));
+            typename Members::Iterator at(static_cast<Members const&>(members),
+                                          *static_cast<KeyPtr>(key));
+            (static_cast<Owner&>(owner).*DelAt)(at);
           },
       .notify =
           [](Entity& owner, void const* key) {
