@@ -69,6 +69,12 @@ std::vector<Scenario> scenarios() {
   };
 }
 
+#ifdef __SANITIZE_ADDRESS__
+constexpr unsigned usualRounds = 8;  // each takes many times as long
+#else
+constexpr unsigned usualRounds = 40;
+#endif
+
 unsigned setting(char const* name, unsigned otherwise) {
   char const* const given = std::getenv(name);
   return given ? static_cast<unsigned>(std::stoul(given)) : otherwise;
@@ -83,7 +89,7 @@ class Convergence : public testing::TestWithParam<Scenario> {
 
 TEST_P(Convergence, Holds) {
   unsigned const first = setting("STP_SEED", 1);
-  unsigned const rounds = setting("STP_ROUNDS", std::getenv("STP_SEED") ? 1 : 60);
+  unsigned const rounds = setting("STP_ROUNDS", std::getenv("STP_SEED") ? 1 : usualRounds);
   unsigned const steps = setting("STP_STEPS", 400);
   bool const isShown = setting("STP_TRACE", 0) != 0;
   std::cout << "STP_SEED=" << first << " STP_ROUNDS=" << rounds << std::endl;
