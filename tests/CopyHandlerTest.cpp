@@ -221,6 +221,18 @@ TEST_F(HandlerLog, AReplicaMayRemoveTheFilterAsItArrives) {
   EXPECT_EQ(handler->filteredAttribute(), nullptr);
 }
 
+TEST_F(HandlerLog, AChildThatGaveWayIsNotLeftAtThePublisherWhileItIsHeld) {
+  connect({}, {.room = 1});
+  sync();
+  auto const held = copy()->filteredAttributeIs();
+  copy()->filteredAttributeDel();  // owed: the announcement has filled the log
+  handler->filteredAttributeIs();
+  handler->filteredAttributeDel();
+  deliver(*publisher, *replica);
+  sync();
+  expectInStep();
+}
+
 TEST_F(HandlerLog, AMemberWaitsForItsTargetsAndHoldsUpNothing) {
   handler->postAttributeCopyIs(9, nullptr, nullptr, "", "");
   connect();

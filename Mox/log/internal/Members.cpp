@@ -64,8 +64,29 @@ void Members::giveWay(Binding& owner, MoxAttr const& attribute, void const* key)
   bool const isWritten = conflicts_.isUnread(owner, attribute, key);
   conflicts_.retract(owner, attribute, key);
   owner.paid(attribute, key);
-  if (named && isWritten) lifetimes_.forget(*named);
+  if (isWritten) {
+    if (named) {
+      lifetimes_.forget(*named);
+    } else {
+      forgetRemoved(owner, attribute, key);
+    }
+  }
   vacate(owner, attribute, key, false);
+}
+
+// The member that this end offered has left the key, and its removal is no longer owed. If somebody
+// still holds it, its id would not end by itself.
+void Members::forgetRemoved(Binding& owner, MoxAttr const& attribute, void const* key) {
+  EntityCollection const& members = owner.members(attribute);
+  std::vector<Ptr<Binding>> offered;
+  table_.forEach([&](Binding& one) {
+    if (one.ownerId == owner.entityId() && one.isAnnouncer() && !conflicts_.hasSeen(owner, &one) &&
+        one.entity()->parentAttrId() == attribute.id && one.table().isA(members.memberTable()) &&
+        members.keyOps().equals(members.keyFor(*one.entity()), key)) {
+      offered.emplace_back(&one);
+    }
+  });
+  for (Ptr<Binding> const& one : offered) lifetimes_.forget(*one);
 }
 
 void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,

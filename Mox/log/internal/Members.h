@@ -45,6 +45,7 @@ class Members {
 
  private:
   void giveWay(Binding& owner, MoxAttr const& attribute, void const* key);
+  void forgetRemoved(Binding& owner, MoxAttr const& attribute, void const* key);
   void idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,
                  Binding& known);
   void takeFromDeadOwner(Entity& member);
