@@ -283,6 +283,95 @@ TEST(BridgeStatus, ReflectionMakesFindsWalksAndRemovesAMembershipByItsId) {
   EXPECT_EQ(status->vlanMembership().members(), 1u);
 }
 
+TEST(BridgeStatus, AMemberIsNotFoundUnderAnotherArgument) {
+  auto const status = Stp::statusFactory("bridge");
+  auto const stpi = status->stpiStatusIs("Mst");
+  status->backupIntfStatusIs("Et1", "Et2");
+  stpi->stpiPortStatusIs("Et1", 5.5);
+  auto const msti = stpi->mstiStatusIs("Mst3", Stp::InstanceId(3));
+  msti->mstiPortStatusIs("Et1", 7);
+  auto const inUse = [](std::string name, char const* argument, char const* given,
+                        char const* held) {
+    return "Mox::NameInUseException: Reinstantiating the entity with name '" + name +
+           "' where constructor parameter attribute " + argument + " has a different value of " +
+           given + " than the current value of " + held + " not allowed";
+  };
+  EXPECT_EQ(outcome([&] { return status->backupIntfStatusIs("Et1", "Et3")->name(); }),
+            inUse("Et1", "_backupIntfName", "'Et3'", "'Et2'"));
+  EXPECT_EQ(outcome([&] { return stpi->stpiPortStatusIs("Et1", 6.5)->name(); }),
+            inUse("Et1", "_creationTime", "6.5", "5.5"));
+  EXPECT_EQ(outcome([&] { return stpi->mstiStatusIs("Mst3", Stp::InstanceId(4))->name(); }),
+            inUse("Mst3", "_instanceId", "4", "3"));
+  EXPECT_EQ(outcome([&] { return msti->mstiPortStatusIs("Et1", 8)->name(); }),
+            inUse("Et1", "_enabledNonce", "8", "7"));
+  EXPECT_NE(stpi->mstiStatusIs("another name", Stp::InstanceId(3)), msti);
+}
+
+TEST(BridgeStatus, AtItsEndTheOwnedMembersAreHeardToGoAndTheValuesAreNot) {
+  struct Watch : Stp::Status::Notifiee {
+    Watch() { isWeakReferenceIs(true); }
+    void onStpiStatus(Mox::Name name) override { heard += name + " "; }
+    void onStableCounterSyncer(Mox::Name name) override { heard += name + " "; }
+    void onBackupIntfStatus(Mox::Name name) override { heard += name + " "; }
+    void onVlanMembership(IntfId id) override { heard += id.name() + " "; }
+    void onVlanMembershipDesired(IntfId id) override { heard += id.name() + " "; }
+    String8 heard;
+  };
+  auto status = Stp::statusFactory("bridge");
+  auto const kept = status->vlanMembershipIs(IntfId("Po 1"));
+  status->vlanMembershipDesiredIs(IntfId("desired"), true);
+  status->backupIntfStatusIs("pair", "Et2");
+  status->stableCounterSyncerIs("syncer");
+  status->stpiStatusIs("instance");
+  auto const watch = Mox::watch<Watch>(status);
+  status = nullptr;
+  EXPECT_EQ(watch->heard, "instance syncer pair Po 1 ");
+  EXPECT_EQ(kept->parent(), nullptr);
+  EXPECT_EQ(kept->parentAttrId(), 275);
+}
+
+TEST(BridgeStatus, PortCountersNameWhatTheyCannotRead) {
+  std::string const start = "Value('Stp::PortCounters', ** {";
+  std::pair<char const*, char const*> const cases[] = {
+      {"'timestamp': 2.5, 'bpduTx': 1, 'bpduTx': 4294967298})", "2 at 2.5"},
+      {"'bpduTX': 1})", "Mox::RangeException: PortCounters has no such attribute: bpduTX"},
+      {"'bpduTx': 1", "Mox::RangeException: premature end of value type PortCounters"},
+      {"'timestamp': soon})", "Mox::RangeException: timestamp"},
+      {"})!", "Mox::RangeException: junk at column 33"},
+  };
+  for (auto const& [rest, expected] : cases) {
+    std::string const found = outcome([&] {
+      auto const read = Mox::strepToValue<Stp::PortCounters>(String8(start + rest));
+      return Mox::valueToStrep(read.bpduTx()) + " at " + Mox::valueToStrep(read.timestamp());
+    });
+    EXPECT_TRUE(found.starts_with(expected)) << found;
+  }
+}
+
+TEST(BridgeStatus, ReflectionChangesPortCountersAsAWhole) {
+  auto const directory = Stp::portCounterDirFactory("counters");
+  Ptr<GenericIf> const wrapper = MoxType::genericIf(directory.get(), false);
+  Ptr<GenericIf> const key = wrap(String8("Et1"));
+  Ptr<GenericIf> const counters = wrapper->attributeOp({258, Op::read}, key, nullptr);
+  auto const ask = [&](Op::OpId op, Ptr<GenericIf> const& other) {
+    return outcome([&] { return counters->attributeOp({0, op}, other, nullptr)->strRep(); });
+  };
+  EXPECT_EQ(ask(Op::isDefault, nullptr), "true");
+  counters->attributeOp({6, Op::write}, nullptr, wrap(1.5));
+  EXPECT_EQ(ask(Op::isDefault, nullptr), "false");
+  EXPECT_EQ(ask(Op::equal, counters), "true");
+  EXPECT_EQ(ask(Op::equal, nullptr), "Mox::TypeException: moxOpArg");
+  EXPECT_EQ(directory->portCounters().members(), 0u);
+  wrapper->attributeOp({258, Op::write}, key, counters);
+  EXPECT_EQ(directory->portCounters("Et1").timestamp(), 1.5);
+
+  counters->attributeOp({6, Op::write}, nullptr, wrap(std::nan("")));
+  EXPECT_EQ(ask(Op::equal, counters), "false");
+  Ptr<GenericIf> const arguments = listOf({wrap(1u)});
+  EXPECT_EQ(outcome([&] { return counters->type()->genericIf(arguments.get(), false)->strRep(); }),
+            "Mox::UnknownArgException: PortCounters");
+}
+
 TEST(KeyedMembers, TheKeyNeedNotBeTheOnlyArgument) {
   auto const shelf = Keyed::shelfFactory("shelf");
   auto const slot = shelf->slotIs("top", 7);

@@ -53,6 +53,7 @@ TEST(MoxText, DoublesReadBackExactly) {
   }
   EXPECT_TRUE(std::signbit(strepToValue<double>(valueToStrep(-0.0))));
   EXPECT_TRUE(std::isnan(strepToValue<double>(valueToStrep(std::nan("")))));
+  EXPECT_EQ(strepToValue<long double>(" 1e400"), 1e400L);
   EXPECT_EQ(valueToStrep(0.1), "0.1");
 }
 

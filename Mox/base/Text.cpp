@@ -32,6 +32,17 @@ String8 numberText(T value) {
   return std::string_view(buffer, static_cast<std::size_t>(result.ptr - buffer));
 }
 
+template <class Real>
+Real readReal(String8::IteratorConst& at, String8::IteratorConst const& end) {
+  skipSpace(at, end);
+  std::string_view const rest = at.rest(end);
+  Real value = 0;
+  auto const result = std::from_chars(rest.data(), rest.data() + rest.size(), value);
+  if (result.ec != std::errc()) expected("a number", at);
+  at.indexIs(at.index() + static_cast<std::size_t>(result.ptr - rest.data()));
+  return value;
+}
+
 }  // namespace
 
 String8 formatArgs(char const* pattern, std::initializer_list<FormatArg> args) {
@@ -120,13 +131,12 @@ long long sequenceToValue(String8::IteratorConst& at, String8::IteratorConst con
 }
 
 double sequenceToValue(String8::IteratorConst& at, String8::IteratorConst const& end, double*) {
-  skipSpace(at, end);
-  std::string_view const rest = at.rest(end);
-  double value = 0;
-  auto const result = std::from_chars(rest.data(), rest.data() + rest.size(), value);
-  if (result.ec != std::errc()) expected("a number", at);
-  at.indexIs(at.index() + static_cast<std::size_t>(result.ptr - rest.data()));
-  return value;
+  return readReal<double>(at, end);
+}
+
+long double sequenceToValue(String8::IteratorConst& at, String8::IteratorConst const& end,
+                            long double*) {
+  return readReal<long double>(at, end);
 }
 
 bool sequenceToValue(String8::IteratorConst& at, String8::IteratorConst const& end, bool*) {

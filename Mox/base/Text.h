@@ -67,6 +67,8 @@ MOX_API long long sequenceToValue(String8::IteratorConst& at, String8::IteratorC
                                   long long*);
 MOX_API double sequenceToValue(String8::IteratorConst& at, String8::IteratorConst const& end,
                                double*);
+MOX_API long double sequenceToValue(String8::IteratorConst& at, String8::IteratorConst const& end,
+                                    long double*);
 MOX_API bool sequenceToValue(String8::IteratorConst& at, String8::IteratorConst const& end, bool*);
 MOX_API String8 sequenceToValue(String8::IteratorConst& at, String8::IteratorConst const& end,
                                 String8*);

@@ -2,7 +2,8 @@
 
 #include "Mox/base/PtrInterface.h"
 
-namespace Mox::MsgChannel::Constrainer {
+namespace Mox::MsgChannel {
+namespace Constrainer {
 
 /// What the adapters of one tree on a message channel share. It tells its owner what kind of record
 /// they have applied last.
@@ -21,4 +22,8 @@ class MOX_API MoxEntry : public PtrInterface {
   Mode mode_ = untouched;
 };
 
-}  // namespace Mox::MsgChannel::Constrainer
+}  // namespace Constrainer
+
+using Mode = Constrainer::MoxEntry::Mode;
+
+}  // namespace Mox::MsgChannel

@@ -3,7 +3,7 @@
 namespace Mox::NboAttrLog {
 
 using Kind = MoxAttr::Kind;
-using Mode = Binding::ChannelEntry::Mode;
+using MsgChannel::Mode;
 
 namespace {
 
