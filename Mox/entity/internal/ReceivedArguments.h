@@ -75,6 +75,16 @@ class ReceivedArguments {
     });
     return equal;
   }
+  /// Whether find-or-create would find the entity by them. It finds none by a NaN.
+  bool find(TypeTable const& type, Entity& entity) const {
+    bool found = equal(type, entity);
+    auto other = others_.begin();
+    type.forEach([&](MoxAttr const& attribute) {
+      if (attribute.argument && found)
+        found = attribute.type->equals(attribute.field(&entity), *other++);
+    });
+    return found;
+  }
 
  private:
   ReceivedArguments(TypeTable const& table, bool hasName, NboAttrLog::In* in,

@@ -39,7 +39,7 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
     idIsKnown(owner, attribute, member, *known);
   } else if (known || member.listing != Listing::first) {
     idIsLost(owner, attribute, member);
-  } else if (present && !table_.named(*present) && member.fits(*present)) {
+  } else if (present && !table_.named(*present) && member.finds(*present)) {
     nameIsKnown(owner, *present, member);
   } else {
     neitherIsKnown(owner, attribute, member);

@@ -15,6 +15,7 @@ struct Announcement {
 
   void const* key() const { return arguments.key(); }
   bool fits(Entity& entity) const { return arguments.equal(type, entity); }
+  bool finds(Entity& entity) const { return arguments.find(type, entity); }
 };
 
 /// Makes, finds again and removes the members that the peer announces.

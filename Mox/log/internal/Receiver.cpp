@@ -21,6 +21,19 @@ std::optional<std::string> takePieces(Binding& binding, MoxAttr const& attribute
   return held ? std::optional(std::move(held.mapped())) : std::nullopt;
 }
 
+/// Whether a follower's single reference waits for the owner of its target to be published, and it
+/// has told the announcer that there is none meanwhile. A null in the announcer's state then only
+/// says the same, and must not undo the write: a closing marker spares such a key too.
+bool waitsAsNull(Binding const& binding, MoxAttr const& attribute, void const* key) {
+  if (!attribute.isSingle || binding.isAnnouncer()) return false;
+  CollectionDebt const* const debt = binding.debt(attribute);
+  KeyDebt const* const owed = debt ? debt->keys[key] : nullptr;
+  if (!owed || !owed->isToldGone) return false;
+  // A target without an owner waits only because the announcer has refused it.
+  auto const& reference = static_cast<AnyReferenceCollection const&>(debt->members);
+  return reference.first() && reference.targetOf(*reference.first())->parent();
+}
+
 }  // namespace
 
 void Receiver::needWritable(Binding const& binding) const {
@@ -155,6 +168,7 @@ bool Receiver::receiveReference(Binding& binding, MoxAttr const& attribute, void
     notes_.unknown(id);
     if (binding.isAnnouncer()) return false;
   }
+  if (!id && waitsAsNull(binding, attribute, key)) return true;
   if (!wins(binding, attribute, key)) return true;
   MapMember const* const old = references.find(key);
   if (old && references.targetOf(*old) != target.get())
