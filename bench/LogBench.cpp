@@ -121,35 +121,63 @@ double fullSwitch() {
       });
 }
 
-/// With `references`, each of the bridge's 64 ports refers to its entity in every instance. The
-/// entities are the same without.
-double firstSynchronisation(unsigned instances, bool references, std::size_t room) {
+/// The time until a replica has all that `build` has made, which `check` then looks at.
+template <class Build, class Check>
+double firstSynchronisation(std::size_t room, Build const& build, Check const& check) {
   return seconds(
-      [=](int socket, Stopwatch& watch) {
+      [&](int socket, Stopwatch& watch) {
         auto const published = make<Dir>("published");
-        auto const bridge = rootIs<Stp::StpiConfig>(*published, "bridge");
-        forEachPort(instances, [&](unsigned instance, unsigned port) {
-          auto const target = mstiPortIs(*published, instance, port);
-          auto const holder = bridge->stpiPortConfigIs(portName(port));
-          if (references) holder->mstiPortConfigIs(instanceId(instance), target);
-        });
+        build(*published);
         watch.start();
         Connection connection(published, nullptr, withRoom(room));
         sendAll(connection, socket, *published);
         serve(connection, socket);
       },
-      [=](int socket, Stopwatch& watch) {
+      [&](int socket, Stopwatch& watch) {
         auto const replicas = make<Dir>("replicas");
         Connection connection(nullptr, replicas);
         receiveAll(connection, socket, *replicas);
         watch.stop();
-        auto const bridge = root<Stp::StpiConfig>(*replicas, "bridge");
+        check(*replicas);
+      });
+}
+
+/// With `references`, each of the bridge's 64 ports refers to its entity in every instance. The
+/// entities are the same without.
+double firstConfiguration(unsigned instances, bool references, std::size_t room) {
+  return firstSynchronisation(
+      room,
+      [=](Dir& published) {
+        auto const bridge = rootIs<Stp::StpiConfig>(published, "bridge");
         forEachPort(instances, [&](unsigned instance, unsigned port) {
-          auto const target = mstiPort(*replicas, instance, port);
+          auto const target = mstiPortIs(published, instance, port);
+          auto const holder = bridge->stpiPortConfigIs(portName(port));
+          if (references) holder->mstiPortConfigIs(instanceId(instance), target);
+        });
+      },
+      [=](Dir const& replicas) {
+        auto const bridge = root<Stp::StpiConfig>(replicas, "bridge");
+        forEachPort(instances, [&](unsigned instance, unsigned port) {
+          auto const target = mstiPort(replicas, instance, port);
           auto const holder = bridge->stpiPortConfig(portName(port));
           require(target && holder, "every port arrives");
           require(!references || holder->mstiPortConfig(instanceId(instance)) == target,
                   "every reference arrives");
+        });
+      });
+}
+
+double firstStatus(unsigned instances, std::size_t room) {
+  return firstSynchronisation(
+      room,
+      [=](Dir& published) {
+        forEachPort(instances, [&](unsigned instance, unsigned port) {
+          portStatusIs(published, instance, port);
+        });
+      },
+      [=](Dir const& replicas) {
+        forEachPort(instances, [&](unsigned instance, unsigned port) {
+          require(hasPortStatus(replicas, instance, port), "every port and root port arrives");
         });
       });
 }
@@ -163,7 +191,11 @@ struct Benchmark {
 
 Benchmark sync(char const* name, unsigned instances, bool references, std::size_t room) {
   return {name, instances * portsPerInstance,
-          [=] { return firstSynchronisation(instances, references, room); }};
+          [=] { return firstConfiguration(instances, references, room); }};
+}
+
+Benchmark status(char const* name, unsigned instances, std::size_t room) {
+  return {name, instances * portsPerInstance, [=] { return firstStatus(instances, room); }};
 }
 
 }  // namespace
@@ -183,6 +215,10 @@ int main(int argc, char** argv) {
       sync("sync/much-room/references", allInstances, true, muchRoom),
       sync("sync/1KiB/plain", allInstances, false, littleRoom),
       sync("sync/1KiB/references", allInstances, true, littleRoom),
+      status("status/sixteenth", allInstances / 16, muchRoom),
+      status("status/quarter", allInstances / 4, muchRoom),
+      status("status/all", allInstances, muchRoom),
+      status("status/all/1KiB", allInstances, littleRoom),
   };
   std::erase_if(benchmarks, [&](Benchmark const& one) { return !std::strstr(one.name, wanted); });
   require(!benchmarks.empty() && runs > 0, "usage: log_bench [part of a name [runs]]");

@@ -1,7 +1,7 @@
 // Asks the allocator what one port entity costs with its stream adapter and its share of all that
 // holds it, at the publisher and at the replica.
 //
-// usage: port_bytes [limit]    fails if a figure reaches the limit
+// usage: port_bytes [limit [instances]]    fails if a figure reaches the limit
 
 #include <malloc.h>
 
@@ -33,11 +33,11 @@ Tree const trees[] = {
        auto const stpi = root<Stp::StpiConfig>(dir, instanceName(instance));
        return stpi && stpi->stpiPortConfig(portName(port));
      }},
+    {"MstiPortStatus", portStatusIs, hasPortStatus},
 };
 
 // Quick under an emulator, and tables that grow by doubling are as full as in the whole switch.
-constexpr unsigned instances = allInstances / 16;
-constexpr long ports = instances * portsPerInstance;
+constexpr unsigned fewInstances = allInstances / 16;
 
 long heap() {
   auto const info = mallinfo2();
@@ -49,7 +49,7 @@ struct Bytes {
   long replica = 0;
 };
 
-Bytes bytesOfOnePort(Tree const& tree) {
+Bytes bytesOfOnePort(Tree const& tree, unsigned instances) {
   Bytes all;
   long last = heap();
   // Both ends share this heap, so each is charged with what its own calls have added.
@@ -83,6 +83,7 @@ Bytes bytesOfOnePort(Tree const& tree) {
   forEachPort(instances, [&](unsigned instance, unsigned port) {
     require(tree.hasPort(*replicas, instance, port), "every port arrives");
   });
+  long const ports = static_cast<long>(instances * portsPerInstance);
   return {all.publisher / ports, all.replica / ports};
 }
 
@@ -91,11 +92,13 @@ Bytes bytesOfOnePort(Tree const& tree) {
 
 int main(int argc, char** argv) {
   using namespace bench;
+  unsigned const instances = argc > 2 ? static_cast<unsigned>(std::atoi(argv[2])) : fewInstances;
+  require(instances >= 1 && instances <= allInstances, "usage: port_bytes [limit [instances]]");
   long most = 0;
   std::printf("%zu-bit, bytes of one port\n%-26s %10s %8s\n", 8 * sizeof(void*), "", "publisher",
               "replica");
   for (Tree const& tree : trees) {
-    auto const [publisher, replica] = bytesOfOnePort(tree);
+    auto const [publisher, replica] = bytesOfOnePort(tree, instances);
     require(publisher > 0 && replica > 0, "the allocator answers");
     std::printf("%-26s %10ld %8ld\n", tree.name, publisher, replica);
     most = std::max({most, publisher, replica});

@@ -1,6 +1,7 @@
 #pragma once
 
-// What the benchmarks share: the configuration of a full switch, and a reactor that counts.
+// What the benchmarks share: the configuration and the status of a full switch, and a reactor that
+// counts.
 
 #include <cstdint>
 #include <cstdio>
@@ -8,6 +9,7 @@
 
 #include "Mox/log/Connection.h"
 #include "Stp/StpConfig.h"
+#include "Stp/StpStatus.h"
 
 namespace bench {
 
@@ -66,6 +68,23 @@ inline Ptr<Stp::MstiPortConfig> mstiPortIs(Dir& dir, unsigned instance, unsigned
   return rootIs<Stp::StpiConfig>(dir, "bridge")
       ->mstiConfigIs(instanceName(instance), instanceId(instance))
       ->mstiPortConfigIs(portName(port));
+}
+
+/// Makes the status of a port of an MST instance, with what holds it. All instances are in the root
+/// "status", and the first port of each is its root port.
+inline void portStatusIs(Dir& dir, unsigned instance, unsigned port) {
+  auto const msti = rootIs<Stp::StpiStatus>(dir, "status")
+                        ->mstiStatusIs(instanceName(instance), instanceId(instance));
+  auto const status = msti->mstiPortStatusIs(portName(port), 1);
+  if (port == 0) msti->rootPortIs(status);
+}
+
+/// Whether that status is there, and is the root port exactly if it should be.
+inline bool hasPortStatus(Dir const& dir, unsigned instance, unsigned port) {
+  auto const stpi = root<Stp::StpiStatus>(dir, "status");
+  auto const msti = stpi ? stpi->mstiStatus(instanceName(instance)) : nullptr;
+  auto const status = msti ? msti->mstiPortStatus(portName(port)) : nullptr;
+  return status && (msti->rootPort() == status) == (port == 0);
 }
 
 /// Counts the changes of the attribute that the benchmarks of one entity change.
