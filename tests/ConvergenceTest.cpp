@@ -39,6 +39,8 @@ std::vector<Scenario> scenarios() {
                            Stp::Topology::Status, Stp::Hw, Stp::ProtoStatus>();
   auto const bridgeStatus = roots<Stp::Status>();
   auto const handlers = roots<Stp::StpConfigCopyHandlerDir, Stp::MstiConfigCopyHandlerDir>();
+  auto const status = roots<Stp::StpiStatus, Stp::StpiStatus>();
+  auto const rootPorts = roots<Stp::MstiStatus, Stp::MstiStatus>();  // so that more writes hit them
   return {
       {"ThePublisherWrites", Writers::publisher, configuration},
       {"ThePublisherWritesAnInstance", Writers::publisher, instance},
@@ -66,6 +68,12 @@ std::vector<Scenario> scenarios() {
       {"AllWriteBridges", Writers::all, bridges},
       {"AllWriteOneBridge", Writers::all, roots<Stp::Config>()},
       {"AllWriteBridgesAndPublishersRefuse", Writers::all, bridges, Adapter::readOnlyRemote},
+      {"ThePublisherWritesStatus", Writers::publisher, status},
+      {"EachKeyOfTheStatusHasOneWriter", Writers::oneEach, status},
+      {"AllWriteStatus", Writers::all, status},
+      {"AllWriteStatusAndPublishersRefuse", Writers::all, status, Adapter::readOnlyRemote},
+      {"ThePublisherWritesRootPorts", Writers::publisher, rootPorts},
+      {"AllWriteRootPorts", Writers::all, rootPorts},
   };
 }
 
@@ -102,6 +110,18 @@ TEST_P(Convergence, Holds) {
     FAIL() << "STP_SEED=" << seed << " STP_STEPS=" << steps << ": " << failure
            << "\nSTP_SEED=" << seed << " STP_STEPS=" << fewest << ": " << shortest;
   }
+}
+
+// Runs that never set a single reference would converge just as well.
+TEST(RandomRuns, CarrySingleReferences) {
+  Scenario const scenario{"", Writers::all, roots<Stp::StpiStatus, Stp::StpiStatus>()};
+  unsigned arrived = 0;
+  for (unsigned seed = 1; seed <= 10; ++seed) {
+    RandomRun run(scenario, seed, nullptr);
+    run.play(400);
+    arrived += run.singleReferencesArrived();
+  }
+  EXPECT_GE(arrived, 100u);
 }
 
 INSTANTIATE_TEST_SUITE_P(, Convergence, testing::ValuesIn(scenarios()),

@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "Stp/StpCopy.h"
+#include "Stp/StpStatus.h"
 #include "tests/Records.h"
 
 namespace {
@@ -29,6 +30,12 @@ class HostileLog : public LogTest {
     auto const msti = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));
     instance->stpiPortConfigIs("Et1")->mstiPortConfigIs(Stp::InstanceId(1),
                                                         msti->mstiPortConfigIs("Et1"));
+
+    status = make<Stp::StpiStatus>("status");
+    published->entityIs(status);
+    status->stpiPortStatusIs("Et1", 5.0)->helloWhenRequestIs(Stp::InstanceId(0), false);
+    auto const mstiStatus = status->mstiStatusIs("Mst1", Stp::InstanceId(1));
+    mstiStatus->rootPortIs(mstiStatus->mstiPortStatusIs("Et1", 1));
   }
 
   /// The id under which the publisher writes an entity.
@@ -60,11 +67,18 @@ class HostileLog : public LogTest {
     handler->externalDestIs(handler->copiedIs("copied"));
     handler->postAttributeCopyMetadataIs(Cli::Session::PostAttributeCopyMetadata(
         handler->postAttributeCopyEnq(keys, nullptr, "path", "portMode")->index() + 1));
+
+    auto const mstiStatus = Ptr<Stp::StpiStatus>(side.entity("status"))->mstiStatus("Mst1");
+    mstiStatus->mstiPortStatusDel("Et1");
+    mstiStatus->rootPortIs(nullptr);
+    mstiStatus->rootPortIs(make<Stp::MstiPortStatus>("alone", 2));
+    mstiStatus->lastTopologyChangePortIs(side.name());
   }
 
   Ptr<Stp::PortConfig> port;
   Ptr<Stp::StpiConfig> instance;
   Ptr<Stp::PortModeConfig> modes;
+  Ptr<Stp::StpiStatus> status;
 };
 
 TEST_F(HostileLog, RefusesBadRecordsAndAppliesTheGoodOneBehindThem) {
@@ -140,6 +154,70 @@ TEST_F(HostileLog, RefusesBadRecordsAndAppliesTheGoodOneBehindThem) {
   }
   replicaOf<Stp::PortConfig>("Et1")->portHelloTimeIs(port->portHelloTime());
   EXPECT_EQ(describe(*replicas), before);
+}
+
+TEST_F(HostileLog, RefusesBadStatusRecordsAtEitherEnd) {
+  connect();
+  sync();
+  auto const msti = status->mstiStatus("Mst1");
+  auto const copy = replicaOf<Stp::StpiStatus>("status")->mstiStatus("Mst1");
+  // A priority vector whose fields are in range, but for what is given.
+  auto const vector = [](unsigned lastPriority, unsigned portNumber) {
+    Bytes const bridge = number(4096, 2) + number(1, 2) + number(2, 6), cost = number(9, 4);
+    return bridge + cost + bridge + cost + number(lastPriority, 2) + number(0, 8) + number(128, 1) +
+           number(portNumber, 2);
+  };
+  std::uint32_t count = 0;
+  for (Connection* const end : {replica.get(), publisher.get()}) {
+    bool const isReplica = end == replica.get();
+    auto const named = [&](Mox::Entity const& entity) { return id(entity) ^ (isReplica ? 0 : 2); };
+    std::uint64_t const mstiId = named(*msti);
+    std::uint64_t const portId = named(*msti->rootPort());
+    std::uint64_t const stpiPortId = named(*status->stpiPortStatus("Et1"));
+    struct {
+      char const* what;
+      Bytes bytes;
+    } const cases[] = {
+        {"a root port cut short", record(mstiId, 267, number(0, 7))},
+        {"a root port without a payload", record(mstiId, 267, {})},
+        {"a root port of another type", record(mstiId, 267, number(stpiPortId, 8))},
+        {"the removal of a root port", record(mstiId, -267, {})},
+        {"a marker for a root port", record(mstiId, 137, number(267, 4) + Bytes{0} + number(0, 4))},
+        {"tcProp", record(portId, 284, {1})},
+        {"enabledNonce", record(portId, 258, number(2, 4))},
+        {"instanceId", record(mstiId, 258, number(2, 2))},
+        {"creationTime", record(stpiPortId, 258, number(0, 8))},
+        {"instance 4096 as key", record(stpiPortId, 259, number(4096, 2) + Bytes{1})},
+        {"instance 4096 as argument",
+         record(named(*status), 262, text("Mst9") + number(4096, 2) + number(4003, 8), 151)},
+        {"a bridge priority out of range", record(portId, 264, vector(61441, 4095))},
+        {"a port number out of range", record(portId, 264, vector(61440, 4096))},
+    };
+    auto const& victim = isReplica ? copy : msti;
+    Mox::Dir& side = isReplica ? *replicas : *published;
+    for (auto const& [what, bytes] : cases) {
+      SCOPED_TRACE(std::string(what) + " at " + side.name().data());
+      std::string const before = describe(side);
+      std::uint64_t const refused = end->counters().refused;
+      end->receivedIs(bytes);
+      EXPECT_EQ(describe(side), before);
+      EXPECT_FALSE(victim->rootPort()->tcProp());
+      end->receivedIs(record(mstiId, 261, number(++count, 4)));
+      EXPECT_EQ(victim->tcnCount(), count);
+      EXPECT_EQ(end->counters().refused, refused + 1);
+    }
+    end->receivedIs(record(portId, 264, vector(61440, 4095)) + record(portId, 270, number(6, 4)));
+    EXPECT_EQ(victim->rootPort()->portPriority().portId().portNumber().value(), 4095);
+    EXPECT_EQ(Stp::stringValue(victim->rootPort()->role()), "MstiPortStatus::Role(6)");
+    EXPECT_EQ(end->counters().unknownEnums, 1u);
+
+    // An unknown id is null to a replica, and refused by the announcing end.
+    std::uint64_t const refused = end->counters().refused;
+    end->receivedIs(record(mstiId, 267, number(4007, 8)));
+    EXPECT_EQ(victim->rootPort() == nullptr, isReplica);
+    EXPECT_EQ(end->counters().refused, refused + !isReplica);
+    if (isReplica) end->receivedIs(record(mstiId, 267, number(portId, 8)));
+  }
 }
 
 // Peers of another make wrap the records of members: the attribute stands in a list of ids, and the

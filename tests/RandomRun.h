@@ -66,6 +66,9 @@ class RandomRun {
     return failure_;
   }
 
+  /// How often a log has set a single reference to a target.
+  unsigned singleReferencesArrived() const { return singleReferencesArrived_; }
+
  private:
   using Entity = Mox::Entity;
   static constexpr std::size_t everything = ~std::size_t(0);
@@ -160,7 +163,12 @@ class RandomRun {
     Entity& entity = *watcher.entity;
     Mox::MoxAttr const* const attribute = entity.fwkType()->table().find(id);
     if (attribute && isCarried(*attribute)) {
-      if (Entity* const next = entityAt(entity, *attribute, key)) watch(end, *next);
+      if (Entity* const next = entityAt(entity, *attribute, key)) {
+        watch(end, *next);
+        bool const isSingleReference =
+            attribute->isSingle && attribute->kind == Mox::MoxAttr::Kind::references;
+        if (isSingleReference && isReceiving_ && !isMeddler_) ++singleReferencesArrived_;
+      }
       if (isReceiving_ && !isMeddler_) judge(end, entity, *attribute, key);
     }
     if (!isMeddling_ || isMeddler_ || &entity == end.dir.get() || !random_.oneIn(40)) return;
@@ -487,6 +495,7 @@ class RandomRun {
   std::set<Entity const*> watched_;
   unsigned step_ = 0;
   unsigned ownerless_ = 0;  // targets that were made so
+  unsigned singleReferencesArrived_ = 0;
   bool isJudging_ = true;
   bool isMeddling_ = true;
   bool isMeddler_ = false;  // a reactor is writing
