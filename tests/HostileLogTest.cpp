@@ -2,7 +2,9 @@
 // good is still applied.
 
 #include <deque>
+#include <sstream>
 
+#include "Mox/base/Trace.h"
 #include "Stp/StpCopy.h"
 #include "Stp/StpStatus.h"
 #include "tests/Records.h"
@@ -244,7 +246,36 @@ TEST_F(HostileLog, ReadsWrappedRecords) {
   replica->receivedIs(record(
       mstId, -144, number(12, 2) + number(0, 2) + number(999, 4) + number(-259, 4) + text("Mst7")));
   EXPECT_FALSE(copy->mstiConfig("Mst7"));
+
+  // A removal whose second offset is the end of its key, where no id follows.
+  replica->receivedIs(
+      record(mstId, -144, number(8, 2) + number(16, 2) + number(-259, 4) + text("Mst1")));
+  EXPECT_FALSE(copy->mstiConfig("Mst1"));
   EXPECT_EQ(replica->counters().refused, 0u);
+}
+
+TEST_F(HostileLog, TracesWhyItRefuses) {
+  connect();
+  sync();
+  std::uint64_t const settingsId = id(*instance->stpiPortConfig("Et1"));
+  std::pair<Bytes, char const*> const cases[] = {
+      {record(id(*port), 279, number(4095, 2)), "VlanIdOrNone::value > 4094 not allowed"},
+      {record(settingsId, 388, number(4095, 2)), "VlanIdOrNone::value > 4094 not allowed"},
+      {record(id(*port), 386, number(4096, 2)), "> PortNumber::max not allowed"},
+      {record(id(*instance->mstiConfig("Mst1")), 259, number(61441, 2)),
+       "> BridgePriority::maxBridgePriority not allowed"},
+      {record(settingsId, -391, number(4096, 2)),
+       "> InstanceId::maxInternalInstanceId not allowed"},
+      {record(settingsId, 391, number(3, 2) + number(id(*port), 8)), "Entity is the wrong type"},
+  };
+  for (auto const& [bytes, why] : cases) {
+    std::ostringstream traced;
+    Mox::traceStreamIs(&traced);
+    replica->receivedIs(bytes);
+    Mox::traceStreamIs(nullptr);
+    EXPECT_NE(traced.str().find(why), std::string::npos) << why << ": " << traced.str();
+  }
+  expectInStep();
 }
 
 TEST_F(HostileLog, ClosingMarkersWithoutOpeningOnesSweepNothing) {

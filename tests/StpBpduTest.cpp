@@ -570,6 +570,7 @@ TEST(StpBpdu, ReflectedLayoutsMove) {
   Frame common = bytes("0000 07 00");
   Ptr<GenericIf> const object = wrap<MstpBpdu>(first);
   auto& wrapper = dynamic_cast<MstpBpdu::GenericIf_&>(*object);
+  EXPECT_TRUE(wrapper.isRegisteredNotifiee());
 
   // A base level moves alone: its layout may be all there is.
   wrapper.objIs(reinterpret_cast<CommonBpdu*>(common.data()));

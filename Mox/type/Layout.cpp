@@ -7,6 +7,7 @@ namespace Mox {
 LayoutWrapper::LayoutWrapper(TypeTable const& table, void* layout, bool isConst)
     : GenericIf(isConst), table_(table) {
   for (TypeTable const* level = &table; level; level = level->base) levels_.push_back(layout);
+  GenericIf::isRegisteredNotifieeIs(true);
 }
 
 std::size_t LayoutWrapper::depth(TypeTable const& wanted) const {

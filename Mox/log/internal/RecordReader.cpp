@@ -34,10 +34,12 @@ RecordReader::Subject RecordReader::unwrap(Binding const& binding, In& in) {
   if (!found) throwRangeException("a wrapped record names no collection");
   in = start;
   in.nextBytes(listEnd);
-  if (found > 0) in.nextU32();
+  // A removal has no id, whatever its second offset says.
+  if (found < 0) return {attribute(binding, attributeOf(found)), true, 0};
+  in.nextU32();
   In idAt = start;
   idAt.nextBytes(memberAt);
-  return {attribute(binding, attributeOf(found)), found < 0, memberAt ? idAt.nextEntityId() : 0};
+  return {attribute(binding, found), false, memberAt ? idAt.nextEntityId() : 0};
 }
 
 RecordReader::Marker RecordReader::marker(Binding const& binding, In& in) {
