@@ -86,6 +86,25 @@ TEST(CopyHandler, AChildIsAnnouncedWhenItComesAndGoes) {
   EXPECT_EQ(handler->parent(), nullptr);
 }
 
+TEST(CopyHandler, ItsFilterIsAnnouncedOnceAndAtItsEndWhateverReactorsRaise) {
+  struct Thrower : Handler::Notifiee {
+    void onFilteredAttribute() override { throw 7; }
+    void onNotificationException(Mox::AttributeId id) override { raised.push_back(id); }
+    std::vector<int> raised;
+  };
+  auto handler = Stp::stpConfigCopyHandlerFactory();
+  Ptr<Thrower> const reactors[] = {Mox::watch<Thrower>(handler), Mox::watch<Thrower>(handler)};
+  for (auto const& reactor : reactors) reactor->isWeakReferenceIs(true);
+  handler->initialize();
+  handler->initialize();
+  EXPECT_EQ(reactors[1]->raised, std::vector{514});
+  auto const filter = handler->filteredAttribute();
+  EXPECT_EQ(filter->attributeName().members(), 3u);
+  handler = nullptr;
+  for (auto const& reactor : reactors) EXPECT_EQ(reactor->raised, (std::vector{514, 514}));
+  EXPECT_EQ(filter->parent(), nullptr);
+}
+
 TEST(CopyHandler, TheTextOfAReferenceLeadsThroughSingleChildren) {
   auto const top = make<Mox::Dir>("top");
   auto const directory = Stp::stpConfigCopyHandlerDirFactory("dir");
@@ -190,6 +209,39 @@ TEST_F(HandlerLog, RecordsCarryNoNameWhereThereIsNone) {
   handler->postAttributeCopyEnq(nullptr, Stp::mstiConfigCopyHandlerFactory(), "", "");
   sync();
   EXPECT_EQ(copy()->postAttributeCopy(8)->src()->fwkType(), Stp::MstiConfigCopyHandler::_fwkType());
+  expectInStep();
+}
+
+TEST_F(HandlerLog, OnlyWhatHasKeysIsWrittenAgainByItsNegativeNumber) {
+  handler->initialize();
+  connect();
+  sync();
+  auto const adapter = handler->moxNboAttrLogSa(publisher->out());
+  std::uint32_t const key = 7;
+  std::pair<int, std::vector<int>> const cases[] = {
+      {514, {514}}, {387, {-387}}, {389, {389}}, {-391, {-391}}, {-514, {}},
+      {-387, {}},   {-389, {}},    {-390, {}},   {515, {}},
+  };
+  for (auto const& [number, expected] : cases) {
+    adapter->doNotification(number, &key);
+    std::vector<int> seen;
+    for (Record const& record : recordsOf(written(*publisher))) {
+      if (record.entity == id(*handler)) seen.push_back(record.attribute);
+    }
+    EXPECT_EQ(seen, expected) << number;
+  }
+}
+
+TEST_F(HandlerLog, ATypeObjectAttachesTheChildAgain) {
+  connect();
+  sync();
+  handler->moxNboAttrLogSaDel(publisher->out());
+  handler->initialize();
+  sync();
+  EXPECT_NE(describe(*published), describe(*replicas));
+  Mox::MoxType const& type = *Directory::_fwkType();
+  type.childAttrLogIs(type.attr("copyHandler"), handler, publisher->out());
+  sync();
   expectInStep();
 }
 

@@ -213,6 +213,20 @@ TEST(Copy, TakesTheLevelsThatBothHaveLessWhatTheFilterHoldsBack) {
   EXPECT_EQ(dest->backupToBackupIntfConfig().members(), 0u) << "its target is not there";
 }
 
+TEST(Copy, TakesOneCollectionByNameAndEverythingThroughTheBaseHandler) {
+  auto const source = make<Config>("source"), dest = make<Config>("dest");
+  whole(*source);
+  dest->portConfigIs("Et9");
+  EXPECT_TRUE(plain()->doCopyAttrByName(dest, source, "", "stpiConfig"));
+  EXPECT_EQ(state(*dest->stpiConfig("Mst")), state(*source->stpiConfig("Mst")));
+  EXPECT_FALSE(dest->portConfig("Et1"));
+
+  auto const base = make<Cli::Session::EntityCopyHandler>();
+  EXPECT_TRUE(base->handleEntity(withHandlers(), dest, source, ""));
+  EXPECT_EQ(state(*dest), state(*source)) << "it has no filter, so Et9 goes";
+  EXPECT_EQ(base->resolveEntityPtr(dest), Ptr<Entity>(dest));
+}
+
 TEST(Copy, GoesThroughOverridesAndReportsOnlyWhatTheyLetHappen) {
   struct Deaf : Config {
     Deaf() : Config("deaf") {}

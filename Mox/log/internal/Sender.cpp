@@ -29,9 +29,9 @@ void Sender::changed(Binding& binding, AttributeId id, void const* key) {
 
 void Sender::tell(Binding& binding, AttributeId id, void const* key) {
   MoxAttr const* const attribute = binding.table().find(attributeOf(id));
-  if (!attribute || !attribute->isSent()) return;
+  if (!attribute || !attribute->isSent() || (id < 0 && !attribute->isKeyed())) return;
   if (!attribute->isCollection()) {
-    if (id > 0) send(binding, *attribute, nullptr);
+    send(binding, *attribute, nullptr);
   } else if (attribute->isSingle) {
     send(binding, *attribute, AnyValue(binding.collection(*attribute).keyOps()).get());
   } else if (key) {
