@@ -11,8 +11,9 @@
 #include <string>
 
 #include "Movra/IntfId.h"
-#include "Mox/entity/Collection.h"
 #include "Mox/entity/Dir.h"
+#include "Mox/entity/EntryCollection.h"
+#include "Mox/entity/OwnedCollection.h"
 
 namespace test {
 

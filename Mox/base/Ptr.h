@@ -66,6 +66,7 @@ class Ptr {
 /// Makes a counted object and hands out its one reference.
 template <class T, class... Args>
 Ptr<T> make(Args&&... args) {
+  static_assert(std::is_base_of_v<PtrInterface, T>, "nothing would delete what is not counted");
   return Ptr<T>::adopt(new T(std::forward<Args>(args)...));
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Mox/entity/Collection.h"
+#include "Mox/entity/OwnedCollection.h"
 
 namespace Mox {
 

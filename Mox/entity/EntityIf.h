@@ -1,6 +1,7 @@
 #pragma once
 
-#include "Mox/entity/Collection.h"
+#include "Mox/entity/EntryCollection.h"
+#include "Mox/entity/OwnedCollection.h"
 
 namespace Mox {
 

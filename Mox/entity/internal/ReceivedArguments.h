@@ -3,7 +3,7 @@
 #include <deque>
 #include <functional>
 
-#include "Mox/entity/Collection.h"
+#include "Mox/entity/OwnedCollection.h"
 
 namespace Mox {
 

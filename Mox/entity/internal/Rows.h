@@ -2,7 +2,8 @@
 
 // The rows of entity types, beside those of values.
 
-#include "Mox/entity/Collection.h"
+#include "Mox/entity/EntryCollection.h"
+#include "Mox/entity/OwnedCollection.h"
 #include "Mox/type/internal/Rows.h"
 
 namespace Mox {

@@ -6,7 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "Mox/entity/Collection.h"
+#include "Mox/entity/EntryCollection.h"
+#include "Mox/entity/OwnedCollection.h"
 #include "Mox/log/StreamAdapter.h"
 #include "Mox/log/internal/Chain.h"
 #include "Mox/log/internal/Keys.h"

@@ -1,0 +1,78 @@
+#include "Mox/entity/OwnedCollection.h"
+
+namespace Mox {
+
+Ptr<Entity> AnyOwnedCollection::create(Entity& owner, AttributeId id, TypeTable const& type,
+                                       Name const& name, std::span<void const* const> arguments) {
+  Ptr<Entity> const member = type.make(nameFor(keyAmong(name, arguments)), arguments.data());
+  adopt(owner, id, *member);
+  return member;
+}
+
+Ptr<Entity> AnySingleChild::create(Entity& owner, AttributeId id, TypeTable const& type,
+                                   Name const& name, std::span<void const* const> arguments) {
+  Ptr<Entity> const child = type.make(name, arguments.data());
+  adopt(owner, id, *child);
+  return child;
+}
+
+void AnyOwnedCollection::adopt(Entity& owner, AttributeId id, Entity& member) {
+  add(member);
+  member.parentAttrIdIs(id);
+  member.parentIs(&owner);
+}
+
+Ptr<Entity> EntityCollection::is(Entity& owner, AttributeId id, Name const& name,
+                                 std::span<void const* const> arguments) {
+  OwnerOperations const* const operations = ownerOperations();
+  if (!operations) return findOrCreate(owner, id, name, arguments);
+  return ValidPtr<Entity>(takesName() || arguments.empty()
+                              ? operations->is(owner, &name, arguments.data())
+                              : operations->is(owner, arguments.front(), arguments.data() + 1));
+}
+
+Ptr<Entity> EntityCollection::findOrCreate(Entity& owner, AttributeId id, Name const& name,
+                                           std::span<void const* const> arguments) {
+  void const* const key = keyAmong(name, arguments);
+  if (Entity* const member = entityAt(key)) {
+    auto argument = arguments.begin();
+    memberTable().forEach([&](MoxAttr const& attribute) {
+      if (!attribute.argument) return;
+      void const* const held = attribute.field(member);
+      void const* const given = *argument++;
+      if (attribute.type->equals(held, given)) return;
+      throwNameInUseException(
+          "Reinstantiating the entity with name " + valueToStrep(member->moxName()) +
+          " where constructor parameter attribute _" + attribute.name +
+          " has a different value of " + attribute.type->text(given) +
+          " than the current value of " + attribute.type->text(held) + " not allowed");
+    });
+    return member;
+  }
+  Ptr<Entity> const member = create(owner, id, memberTable(), name, arguments);
+  notifyNew(owner, id, *find(key));
+  return member;
+}
+
+void const* AnyArgumentKeyedCollection::keyAmong(Name const&,
+                                                 std::span<void const* const> arguments) const {
+  std::size_t place = 0;
+  memberTable().forEach([&](MoxAttr const& attribute) {
+    if (attribute.argument && attribute.id < keyArgument().id) ++place;
+  });
+  return arguments[place];
+}
+
+Entity* AnyArgumentKeyedCollection::entity(Name const& name) const {
+  AnyValue key(keyOps());
+  String8::IteratorConst at(name);
+  try {
+    keyOps().parse(key.get(), at, String8::IteratorConst::end(name), keyName());
+    needEnd(at);
+  } catch (RangeException const&) {
+    return nullptr;  // it is the text of no key
+  }
+  return entityAt(key.get());
+}
+
+}  // namespace Mox
