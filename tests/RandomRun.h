@@ -91,6 +91,8 @@ class RandomRun {
     std::vector<Mox::Name> dropped = {};  // roots, since the last rest
     std::vector<Pair> aside = {};         // roots that are not published
     std::deque<Ptr<Entity>> held = {};    // until the next rest, removed or not
+    // The publisher's adapters that have left the link to this end.
+    std::vector<Ptr<Mox::StreamAdapter>> detached = {};
   };
 
   /// Every entity has one. Those of the twin have no end and hear nothing.
@@ -138,7 +140,10 @@ class RandomRun {
   void step() {
     unsigned const lot = random_.below(200);
     if (lot < 110) return write(hasReplicasThatWrite() ? someEnd() : ends_[0]);
-    if (lot < 184) return move(someEnd(1));
+    if (lot < 176) return move(someEnd(1));
+    if (lot < 180) return askAgain(someEnd(1));
+    if (lot < 182) return detach(someEnd(1));
+    if (lot < 184) return attachAgain(someEnd(1));
     if (lot < 187) return changeRoots();
     if (lot < 189) return drop(someEnd(1));
     if (lot < 192) return cut(someEnd(1));
@@ -354,6 +359,66 @@ class RandomRun {
     twin_.openWritesOf(below & ~1u);
   }
 
+  // Adapters.
+
+  /// The adapter on that log of some entity below the directory; null if it has none.
+  Ptr<Mox::StreamAdapter> someAdapter(Mox::Dir& dir, Connection const& log) {
+    std::vector<Entity*> all;
+    forTree(dir, [&](Entity& entity) { all.push_back(&entity); });
+    Entity* const entity = random_.among(all);
+    return entity == &dir ? nullptr : entity->moxNboAttrLogSa(log.out());
+  }
+
+  /// Has an owner announce a member that the peer may have already.
+  void askAgain(End& end) {
+    if (!end.link) return;
+    // Where the peer announces the owner, this is a write of the key.
+    bool const isUp = !hasTwin() && random_.oneIn(2);
+    End& at = isUp ? end : ends_[end.above];
+    Connection const& log = isUp ? end.link->replica : end.link->publisher;
+    Ptr<Mox::StreamAdapter> const adapter = someAdapter(*at.dir, log);
+    if (!adapter) return;
+    Entity& member = *adapter->moxNotifierEntity();
+    Entity& owner = *member.parent();
+    Ptr<Mox::StreamAdapter> const announcer = owner.moxNboAttrLogSa(log.out());
+    if (!announcer) return;
+    if (hasTwin() && &owner != at.dir.get() && !Mox::NboAttrLog::isOwn(announcer->entityId()))
+      return;
+    tell(at, "announces ", member.fullName(), " again, on the link of ", end.dir->name());
+    Mox::MoxAttr const& attribute =
+        &owner == at.dir.get() ? entries_ : *owner.fwkType()->table().find(member.parentAttrId());
+    announcer->doNotification(attribute.id, keyFor(owner, attribute, member));
+  }
+
+  void detach(End& end) {
+    // What a replica announces it writes back after a detachment, which the twin does not foresee.
+    if (end.above || !end.link || scenario_.writers == Writers::oneEach) return;
+    Ptr<Mox::StreamAdapter> const adapter = someAdapter(*ends_[0].dir, end.link->publisher);
+    if (!adapter) return;
+    tell(ends_[0], "detaches ", adapter->moxNotifierEntity()->fullName(), " from ",
+         end.dir->name());
+    adapter->doRemountSelf(nullptr);
+    end.detached.push_back(adapter);
+    if (random_.oneIn(2)) attachAgain(end);
+  }
+
+  void attachAgain(End& end) {
+    for (Ptr<Mox::StreamAdapter> const& adapter : std::exchange(end.detached, {})) {
+      Ptr<Entity> const entity(adapter->moxNotifierEntity());
+      if (!end.link || !entity) continue;
+      if (!isWithin(*entity, *ends_[0].dir)) {
+        end.detached.push_back(adapter);  // its root may be put back
+        continue;
+      }
+      tell(ends_[0], "attaches ", entity->fullName(), " to ", end.dir->name());
+      if (random_.oneIn(2)) {
+        adapter->doRemountSelf(end.link->publisher.out());
+      } else {
+        entity->moxNboAttrLogSaIs(adapter->flags(), 0, end.link->publisher.out(), nullptr);
+      }
+    }
+  }
+
   // Connections.
 
   void connect(End& end) {
@@ -421,6 +486,7 @@ class RandomRun {
     tell(ends_[0], "all come to rest");
     isMeddling_ = false;
     for (End& end : ends_) {
+      attachAgain(end);
       if (end.index && !end.link) connect(end);
     }
     settle();

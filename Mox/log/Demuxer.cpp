@@ -21,8 +21,8 @@ class Demuxer::Parts final : public Log {
   void tell(Binding& binding, AttributeId id, void const* key) override {
     sender.tell(binding, id, key);
   }
-  void answer(Binding& binding, AttributeId id, In& in) override {
-    dispatcher.answer(binding, id, in);
+  void answer(Binding& binding, AttributeId id, std::uint32_t length, In& in) override {
+    dispatcher.answer(binding, id, length, in);
   }
   bool isApplying(Binding const& binding) const override { return dispatcher.isApplying(binding); }
   void unblocked() override { notes.unblocked(); }

@@ -232,6 +232,40 @@ void types() {
   check(number.v0() == 0x80 && number.v1() == 1 && number.fwkType() == Movra::NetU16::_fwkType());
 }
 
+void logs() {
+  using Adapter = Mox::StreamAdapter;
+  using Mox::NboAttrLog::Out;
+  static_assert(Adapter::inheritedFlagsMask() == 0xFFFFC3CF);
+  static_assert(Notifiee::Mox_BitSet::notificationBitMask() == 0xFA8FFFFF);
+
+  auto const entry = Mox::make<Mox::MsgChannel::Constrainer::MoxEntry>();
+  Mox::NboAttrLog::Connection const first(nullptr, nullptr), second(nullptr, nullptr);
+  Ptr<Out const> const log = first.out();
+  auto const port = Mox::make<Port>("Et1");
+  Mox::ValidPtr<Mox::Entity::MoxNboAttrLogSa> const made =
+      port->moxNboAttrLogSaIs(Notifiee::Mox_BitSet(0x8000000), 1, first.out(), entry.get());
+  Ptr<Mox::Entity::MoxNboAttrLogSa> const adapter = port->moxNboAttrLogSa(log);
+  check(adapter.get() == made.get() && port->entityId(log, false, true, true) != 0);
+  check(!adapter->hasUnifiedEntityId() && !port->moxNboAttrLogSaForMsgChannel(adapter));
+
+  adapter->doNotification(274, nullptr);
+  Ptr<Stp::PortConfig::MoxNboAttrLogSa::FlowOut const> const owed = adapter->flowOut();
+  check(owed->hasDirtyAttributes());
+  unsigned char const record[] = {0, 10};
+  Mox::ByteConnection::In in(record);
+  adapter->handleAttrDeserialization(279, Adapter::DeserializationOptions(), sizeof record,
+                                     Ptr<Mox::NboAttrLog::In>(&in));
+  check(port->called.empty());
+  Adapter::SyncMode const mode = Adapter::SyncModeInstance(2);
+  adapter->syncModeIs(mode);
+  adapter->notificationFlagsIs(Notifiee::Mox_BitSet(0x2000000));
+  check(adapter->syncMode() == mode && entry->mode() == 0);
+
+  adapter->doRemountSelf(second.out());
+  check(!port->moxNboAttrLogSaDel(log) && port->moxNboAttrLogSaDel(second.out()) == adapter);
+  Stp::StpiConfig::_fwkType()->childAttrLogIs(nullptr, port, first.out());
+}
+
 void errors() {
   Ptr<Mox::Entity> const none;
   check(raises<Mox::RangeException>("null ValidPtr", [&] { Mox::ValidPtr<Mox::Entity>{none}; }));
@@ -249,6 +283,7 @@ int main() {
   maps();
   wrappers();
   types();
+  logs();
   errors();
   return failures != 0;
 }

@@ -42,10 +42,10 @@ void Binding::doNotification(AttributeId id, void const* key) {
   if (log_) log_->tell(*this, id, key);
 }
 
-void Binding::handleAttrDeserialization(AttributeId id, DeserializationOptions, std::uint32_t,
-                                        Ptr<In> const& in) {
+void Binding::handleAttrDeserialization(AttributeId id, DeserializationOptions,
+                                        std::uint32_t length, Ptr<In> const& in) {
   if (!log_) return;
-  if (in) return log_->answer(*this, id, *in);
+  if (in) return log_->answer(*this, id, length, *in);
   if (log_->isApplying(*this)) throwInternalException("entity reactor is already active");
 }
 
@@ -93,7 +93,7 @@ void Binding::idIs(EntityId id) {
   flowIn_ = nullptr;
   id_ = id;
   ownerId = listedAt = 0;
-  isRefused = isLost = peerHolds = owesKept = false;
+  isAskedFor = isRefused = isLost = peerHolds = owesKept = false;
   flags_ &= ~unconfirmed;
 }
 

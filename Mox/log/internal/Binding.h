@@ -14,7 +14,7 @@ class Log {
   virtual void changed(Binding& binding, AttributeId id, void const* key) = 0;
   /// A caller asks for the present state, by name or with the payload of a record.
   virtual void tell(Binding& binding, AttributeId id, void const* key) = 0;
-  virtual void answer(Binding& binding, AttributeId id, In& in) = 0;
+  virtual void answer(Binding& binding, AttributeId id, std::uint32_t length, In& in) = 0;
   virtual bool isApplying(Binding const& binding) const = 0;
   /// The binding may write again.
   virtual void unblocked() = 0;
@@ -30,7 +30,7 @@ class Log {
 /// One entity on one log: its id, its flags, and what it owes.
 ///
 /// Whatever calls reactors may take a binding off its log. Hold it across such a call, and ask
-/// `isOnLog` afterwards.
+/// its `tenure` afterwards: it may be on another log by then, or serve another entity.
 class Binding final : public StreamAdapter {
  public:
   Binding(Entity& entity, std::uint32_t flags, Ptr<ChannelEntry> channel);
@@ -71,6 +71,10 @@ class Binding final : public StreamAdapter {
 
   bool isOnLog() const { return log_ != nullptr; }
   bool isOn(Log const& log) const { return log_ == &log; }
+  /// A test of whether it still has the id that it has now, on the same log.
+  auto tenure() const {
+    return [this, log = log_, id = id_] { return log_ == log && id_ == id; };
+  }
   /// Joins or leaves a log, without an id.
   void logIs(Log* log);
   /// Starts afresh under an id, or under none: nothing is owed, and the peer knows nothing of it.
@@ -94,7 +98,7 @@ class Binding final : public StreamAdapter {
   /// A binding holds its entity for the caller that has attached it, unless it is weak or the
   /// entity has an owner, and for a peer that may still name it. Letting go may end the entity.
   void holdsForCallerIs(bool holds);
-  bool holdsForCaller() const { return holdsForCaller_ && !has(weak); }
+  bool holdsForCaller() const { return holdsForCaller_ && (!has(weak) || isDirectory()); }
   void holdsForPeerIs(bool holds);
   bool holdsForPeer() const { return holdsForPeer_; }
 
@@ -138,6 +142,7 @@ class Binding final : public StreamAdapter {
   std::uint64_t listedAt = 0;
 
   bool isAttached : 1 = false;  // by a caller: it stays on the log without an id
+  bool isAskedFor : 1 = false;  // its owner owes its announcement only since it was attached
   bool isRefused : 1 = false;   // the peer did not take its announcement
   bool isLost : 1 = false;      // the peer does not know its id any more, and is about to say so
   bool peerHolds : 1 = false;   // the peer keeps its copy until this one ends

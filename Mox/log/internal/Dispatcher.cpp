@@ -53,12 +53,12 @@ void Dispatcher::refuse(MsgHeader const& header, std::span<unsigned char const> 
                  hasSections || applying_ ? Ending::refused : Ending::ended);
 }
 
-void Dispatcher::answer(Binding& binding, AttributeId id, In& in) {
+void Dispatcher::answer(Binding& binding, AttributeId id, std::uint32_t length, In& in) {
   if (id == syncModeId) return void(Binding::SyncModeInstance(in.nextU32()));
   if (id == transactionId) return void(reader_.marker(binding, in));
   auto const [attribute, isRemoval, memberId] = reader_.subject(binding, id, in);
   auto const skip = [&](ValueOps const& type) { reader_.value(type, AnyValue(type).get(), in); };
-  if (attribute.kind == MoxAttr::Kind::local) return void(in.nextBytes(in.unread()));
+  if (attribute.kind == MoxAttr::Kind::local) return void(in.nextBytes(length));
   if (!attribute.isCollection()) {
     attribute.type->isText ? void(reader_.piece(in)) : skip(*attribute.type);
     return sender_.tell(binding, attribute.id, nullptr);

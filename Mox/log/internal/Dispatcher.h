@@ -22,7 +22,7 @@ class Dispatcher {
   /// A record from the peer, at least as long as a header.
   void dispatch(std::span<unsigned char const> record);
   /// A record that a caller hands in: it is checked, and answered with this end's own state.
-  void answer(Binding& binding, AttributeId id, In& in);
+  void answer(Binding& binding, AttributeId id, std::uint32_t length, In& in);
 
   /// Whether a record for that binding is being applied.
   bool isApplying(Binding const& binding) const { return &binding == applying_; }

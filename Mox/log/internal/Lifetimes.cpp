@@ -86,7 +86,10 @@ void Lifetimes::detach(Binding& binding) {
   Ptr<Binding> const held(&binding);
   Ptr<Entity> const entity(binding.entity());
   for (Ptr<Binding> const& member : table_.members(binding)) detach(*member);
-  if (binding.entityId()) notes_.ended(binding);
+  if (binding.entityId()) notes_.detached(binding);
+  if (Place const place = binding.isAskedFor ? table_.placeOf(*entity) : Place()) {
+    place.owner->paid(*place.attribute, place.key);
+  }
   unname(binding, false);
   binding.holdsForCallerIs(!entity->parent());
   notes_.unblocked();

@@ -29,13 +29,14 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
     if (member.listing == Listing::again) {
       return isHere ? confirm(*known) : notes_.unknown(member.id);
     }
-    if (!isHere) giveWay(owner, attribute, key);
-    if (!owner.isOnLog()) return;
+    auto const stays = owner.tenure();
+    if (!isHere) giveWay(owner, attribute, member);
+    if (!stays()) return;
   }
   owner.overwritten(attribute, key);
 
   Entity* const present = members.entityAt(key);
-  if (known && known->isOnLog()) {
+  if (known && table_.binding(member.id) == known.get()) {
     idIsKnown(owner, attribute, member, *known);
   } else if (known || member.listing != Listing::first) {
     idIsLost(owner, attribute, member);
@@ -58,9 +59,14 @@ bool Members::defends(Binding& owner, MoxAttr const& attribute, void const* key)
 // The announcer passes over what this end wrote, unless its own member is gone again by then. It
 // would then have a member that is no longer here; hearing that the id has ended, it announces that
 // member anew.
-void Members::giveWay(Binding& owner, MoxAttr const& attribute, void const* key) {
-  Entity const* const present = owner.members(attribute).entityAt(key);
+void Members::giveWay(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
+  void const* const key = member.key();
+  Entity* const present = owner.members(attribute).entityAt(key);
   Binding* const named = present ? table_.named(*present) : nullptr;
+  // One that a caller has detached and attached again is no rival: the peer announces its copy.
+  Binding const* const own = present ? table_.binding(*present) : nullptr;
+  bool const isSame =
+      own && own->isAttached && member.listing == Listing::first && member.fits(*present);
   bool const isWritten = conflicts_.isUnread(owner, attribute, key);
   conflicts_.retract(owner, attribute, key);
   owner.paid(attribute, key);
@@ -71,7 +77,7 @@ void Members::giveWay(Binding& owner, MoxAttr const& attribute, void const* key)
       forgetRemoved(owner, attribute, key);
     }
   }
-  vacate(owner, attribute, key, false);
+  if (!isSame) vacate(owner, attribute, key, false);
 }
 
 // The member that this end offered has left the key, and its removal is no longer owed. If somebody
@@ -122,8 +128,9 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   if (isHere) return;
   known.holdsForPeerIs(false);
   Conflicts::Applying const applying(conflicts_, owner, attribute, member.key());
+  auto const stays = owner.tenure();
   members.adopt(*owner.entity(), attribute.id, *entity);
-  MapMember* const adopted = owner.isOnLog() ? members.find(member.key()) : nullptr;
+  MapMember* const adopted = stays() ? members.find(member.key()) : nullptr;
   if (adopted) members.notifyNew(*owner.entity(), attribute.id, *adopted);
 }
 
@@ -175,10 +182,11 @@ void Members::neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcem
   EntityCollection& members = owner.members(attribute);
   // Adapters hear first. So it is bound before the owner's other reactors hear of it, and what they
   // change of it is sent.
+  auto const stays = owner.tenure();
   bool isBound = false;
   auto const bind = [&] {
     Entity* const made = members.entityAt(member.key());
-    if (isBound || !owner.isOnLog() || !made || table_.named(*made) || !member.fits(*made)) return;
+    if (isBound || !stays() || !made || table_.named(*made) || !member.fits(*made)) return;
     nameIsKnown(owner, *made, member);
     isBound = true;
   };
@@ -197,7 +205,7 @@ void Members::neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcem
     }
   }
   bind();
-  if (!isBound && owner.isOnLog()) throwRangeException("an announced member was not made");
+  if (!isBound && stays()) throwRangeException("an announced member was not made");
 }
 
 void Members::receiveOrphan(Announcement const& orphan) {
@@ -219,11 +227,12 @@ void Members::receiveOrphan(Announcement const& orphan) {
 bool Members::vacate(Binding& owner, MoxAttr const& attribute, void const* key, bool letsGo) {
   // A reactor may make another one while it hears that this one goes.
   constexpr int attempts = 3;
-  for (int i = 0; owner.isOnLog() && owner.collection(attribute).find(key); ++i) {
+  auto const stays = owner.tenure();
+  for (int i = 0; stays() && owner.collection(attribute).find(key); ++i) {
     if (i == attempts) throwRangeException("a member that will not go");
     remove(owner, attribute, key, letsGo);
   }
-  return owner.isOnLog();
+  return stays();
 }
 
 void Members::remove(Binding& owner, MoxAttr const& attribute, void const* key) {

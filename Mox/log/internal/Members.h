@@ -45,7 +45,7 @@ class Members {
   void keepTarget(Binding const& holder, MoxAttr const& attribute, void const* key);
 
  private:
-  void giveWay(Binding& owner, MoxAttr const& attribute, void const* key);
+  void giveWay(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   void forgetRemoved(Binding& owner, MoxAttr const& attribute, void const* key);
   void idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,
                  Binding& known);

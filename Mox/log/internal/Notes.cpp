@@ -32,6 +32,12 @@ void Notes::ended(Binding const& binding) {
   note.key = std::make_unique<Key>(members.keyOps(), members.keyFor(entity));
 }
 
+void Notes::detached(Binding const& binding) {
+  ended(binding);
+  notes_.back().detached = binding.entity();
+  writer_.formerIdIs(binding.entity(), binding.entityId());
+}
+
 void Notes::unknown(EntityId id, Ending why) {
   // A peer that goes on naming such ids and does not read need not hear of each.
   constexpr std::size_t most = 65536;
@@ -90,6 +96,7 @@ void Notes::write(Note const& note) {
     return;
   }
   if (note.kind != Kind::ended) --unknown_;
+  if (note.detached) writer_.formerIdDel(note.detached, note.id);
   if (note.isUnmarked) writer_.writeUnmarked(note.id);
   writer_.writeNote(note.id, Entity::zeroReferences,
                     note.kind == Kind::refused ? Ending::refused : Ending::ended);

@@ -15,6 +15,8 @@ class Notes {
 
   /// The binding is about to lose its id.
   void ended(Binding const& binding);
+  /// The same for an entity that may be announced again before the note has had its turn.
+  void detached(Binding const& binding);
   /// This end has no entity under an id that the peer has written.
   void unknown(EntityId id, Ending why = Ending::ended);
   /// This end keeps the entity until the peer's copy ends.
@@ -33,6 +35,7 @@ class Notes {
     Kind kind;
     bool isUnmarked = false;  // the peer has not heard yet that the non-destructing mark is cleared
     EntityId ownerId = 0;
+    Entity const* detached = nullptr;  // only an address: it may have ended since
     // Where the entity was a member, if its removal was still owed when it ended.
     MoxAttr const* attribute = nullptr;
     std::unique_ptr<Key> key = nullptr;

@@ -141,6 +141,7 @@ Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void
   Binding* named = table_.named(member);
   if (named && named->isLost) return &member;
   if (Entity* const awaited = nameArguments(owner, member)) return awaited;
+  if (!named) writeFormerEnd(member);
   EntityId const id = named ? named->entityId() : table_.newId();
   Listing const listing = !named                               ? Listing::first
                           : named->ownerId == owner.entityId() ? Listing::again
@@ -219,6 +220,17 @@ void RecordWriter::writeRepeat(Binding const& binding, MoxAttr const& attribute,
 void RecordWriter::writeNote(EntityId id, AttributeId what, Ending ending) {
   Out::Record(*out_, {.entity = id, .attribute = what, .detail = static_cast<std::uint8_t>(ending)})
       .end();
+}
+
+void RecordWriter::formerIdDel(Entity const* entity, EntityId id) {
+  auto const found = formerIds_.find(entity);
+  if (found != formerIds_.end() && found->second == id) formerIds_.erase(found);
+}
+
+void RecordWriter::writeFormerEnd(Entity const& entity) {
+  if (formerIds_.empty()) return;
+  if (auto const former = formerIds_.extract(&entity))
+    writeNote(former.mapped(), Entity::zeroReferences);
 }
 
 void RecordWriter::writeUnmarked(EntityId id) {

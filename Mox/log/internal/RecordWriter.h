@@ -37,6 +37,10 @@ class RecordWriter {
   Binding& writeOrphan(Entity& entity, std::uint32_t flags, Ptr<Binding::ChannelEntry> channel);
   /// A record about an id, without a payload.
   void writeNote(EntityId id, AttributeId what, Ending ending = Ending::ended);
+  /// The end of an entity's id is still owed. Should the entity be announced before that is paid,
+  /// the end comes first, or the peer would take it for another one and replace its copy.
+  void formerIdIs(Entity const* entity, EntityId id) { formerIds_[entity] = id; }
+  void formerIdDel(Entity const* entity, EntityId id);
   /// That an entity which has ended was no longer marked non-destructing.
   void writeUnmarked(EntityId id);
   /// How many records this end has read, unless the peer knows.
@@ -61,12 +65,14 @@ class RecordWriter {
   void writeSections(Entity& entity, EntityId id, Role role, Listing listing);
   Binding& bindNew(Entity& entity, EntityId id, std::uint32_t flags,
                    Ptr<Binding::ChannelEntry> channel);
+  void writeFormerEnd(Entity const& entity);
   void writeReceivedNow();
 
   Ptr<Out> const& out_;
   AdapterTable& table_;
   Waiters& waiters_;
   Conflicts& conflicts_;
+  std::unordered_map<Entity const*, EntityId> formerIds_;
   std::uint64_t receivedTold_ = 0;
 };
 

@@ -59,8 +59,8 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
                                        bool isNow) {
   // An entity that leaves a directory may keep another one as its parent, and so tell nobody.
   if (binding.isDirectory() && !binding.collection(attribute).find(key)) waiters_.doubt();
-  binding.confirm(attribute, key);
   if (binding.has(Binding::noAnnounce) && isListed(binding, attribute, key)) return;
+  binding.confirm(attribute, key);
   isNow ? writeKey(binding, attribute, key) : oweKey(binding, attribute, key);
 }
 
@@ -135,6 +135,7 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
 void Sender::announce(Binding& binding) {
   binding.oweAll();
   if (Place const place = table_.placeOf(*binding.entity())) {
+    binding.isAskedFor = !place.owner->willWrite(*place.attribute, place.key);
     if (!place.owner->has(Binding::readOnly)) send(*place.owner, *place.attribute, place.key);
   } else if (writer_.hasRoom()) {
     writeOrphan(binding);
@@ -160,6 +161,7 @@ void Sender::writeOrphan(Binding& binding) {
 
 [[gnu::noinline]] void Sender::parentChanged(Binding& binding) {
   if (binding.isDirectory()) return;
+  binding.isAskedFor = false;
   if (binding.entity()->parent()) return binding.holdsForCallerIs(false);
   binding.isRefused = false;       // as a member; it may be welcome by itself
   binding.isUnconfirmedIs(false);  // no owner is going to confirm it

@@ -32,6 +32,7 @@ void Sweeper::close(Binding& binding, MoxAttr const& attribute, bool sweeps) {
   FlowIn* const flow = binding.flowIn();
   if (!flow || !flow->transactions.contains(attribute.id)) return;
   Ptr<Transaction> const transaction = flow->transactions[attribute.id];
+  auto const stays = binding.tenure();
   std::exception_ptr failure;
   for (MapIterator at(transaction->doubted); at && sweeps; at.advance()) {
     void const* const key = transaction->doubted.keyOf(*at.member());
@@ -40,7 +41,7 @@ void Sweeper::close(Binding& binding, MoxAttr const& attribute, bool sweeps) {
     } catch (...) {
       failure = std::current_exception();  // of an override; the others still go
     }
-    if (!binding.flowIn()) return;  // a reactor has taken it off the log
+    if (!stays()) return;  // a reactor has taken it off the log
   }
   binding.flowIn()->transactions.erase(attribute.id);
   binding.flowInDelIfEmpty();
