@@ -77,6 +77,7 @@ std::vector<Scenario> scenarios() {
       {"AllWriteStatus", Writers::all, status},
       {"AllWriteStatusAndPublishersRefuse", Writers::all, status, Adapter::readOnlyRemote},
       {"ThePublisherWritesRootPorts", Writers::publisher, rootPorts},
+      {"EachRootPortHasOneWriter", Writers::oneEach, rootPorts},
       {"AllWriteRootPorts", Writers::all, rootPorts},
   };
 }

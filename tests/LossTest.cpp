@@ -440,4 +440,17 @@ TEST_F(Loss, AWriteInQuestionStillCorrectsOneThatIsUnread) {
   expectInStep();
 }
 
+TEST_F(Loss, ACopyThatThePublisherKeepsEndsOnlyWhenItsWritesAreOut) {
+  start(narrow);
+  auto const original = instance->mstiConfig("Mst1");
+  auto copy = instanceCopy()->mstiConfigDel("Mst1");
+  auto const witness = Mox::watch<Witness>(copy);
+  sync();
+  fill(*replica, *portCopy());
+  std::exchange(copy, nullptr)->enabledIs(true);
+  sync();
+  EXPECT_TRUE(original->enabled());
+  EXPECT_FALSE(witness->notifier());
+}
+
 }  // namespace

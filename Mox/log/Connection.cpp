@@ -10,8 +10,10 @@ Connection::Connection(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Opti
     : log_(make<Demuxer>(published, replicas, std::move(options))) {}
 
 std::span<unsigned char const> Connection::toSend() {
-  log_->handleFlowOut();
-  return log_->out()->bytes();
+  Ptr<Demuxer> const held(log_);  // a reactor may end the connection
+  bool const wasClosed = held->isClosed();
+  held->handleFlowOut();
+  return held->isClosed() == wasClosed ? held->out()->bytes() : std::span<unsigned char const>();
 }
 
 bool Connection::pump(int socket) {

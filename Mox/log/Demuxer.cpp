@@ -72,6 +72,7 @@ void Demuxer::close() {
   Ptr<Demuxer> const held(this);
   out_->demuxerIs(nullptr);
   parts_->lifetimes.close();
+  std::exchange(parts_->ledger().paidUp, {});
 }
 
 StreamAdapter* Demuxer::adapter(Entity const& entity) const {
@@ -83,8 +84,14 @@ Log& Demuxer::inside() const { return *parts_; }
 void Demuxer::handleFlowOut() {
   // The count of records read includes one that is half applied, which the state must not show.
   if (handling_ || isClosed()) return;
-  parts_->lifetimes.oweMissed();
-  parts_->payer.pay();
+  Ptr<Demuxer> const held(this);
+  for (;;) {
+    parts_->lifetimes.oweMissed();
+    parts_->payer.pay();
+    if (parts_->ledger().paidUp.empty()) break;
+    std::exchange(parts_->ledger().paidUp, {});  // they may end, and the peer is to hear that
+    if (isClosed()) return;
+  }
   if (out_->hasSufficientBuffer() && parts_->dispatcher.takeReceipt()) {
     parts_->writer.writeReceived();
   }

@@ -117,6 +117,7 @@ void Binding::holdsForPeerIs(bool holds) {
 
 Debts& Binding::debtsIs() {
   if (!debts_) debts_ = make<Debts>(*this, log_->ledger());
+  if (peerHolds) debts_->held = entity();
   return *debts_;
 }
 
@@ -183,7 +184,7 @@ void Binding::review() {
   if (!debts_) return;
   std::erase_if(debts_->collections, [](auto const& debt) { return debt->empty(); });
   if (!debts_->hasDirtyAttributes()) return dropDebts();
-  if (debts_->hasWork()) debts_->queue();
+  debts_->hasWork() ? debts_->queue() : debts_->letEntityGo();
 }
 
 FlowIn& Binding::flowInIs() {

@@ -111,6 +111,7 @@ void Debts::giveUp(MoxAttr const& attribute) {
 
 void Debts::clear() {
   unlink();
+  letEntityGo();
   allFrom = nothing;
   settings.clear();
   collections.clear();

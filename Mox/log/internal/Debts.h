@@ -22,6 +22,9 @@ class Debts;
 struct Ledger {
   Chain<Debts> turns;           // of those that can write something, in order
   std::size_t answerBytes = 0;  // the weight of the keys that are owed for refused records
+  /// What was held until its debts were paid. Letting go calls reactors, so it waits until no
+  /// record is being written.
+  std::vector<Ptr<Entity>> paidUp;
 };
 
 /// An attribute that is no collection.
@@ -132,11 +135,15 @@ class Debts final : public FlowOut, public Link {
   /// Nothing is owed for a setting any more, but the end of a text that is half sent.
   void giveUp(MoxAttr const& attribute);
   void clear();
+  void letEntityGo() {
+    if (held) ledger.paidUp.push_back(std::move(held));
+  }
 
   Binding& binding;
   Ledger& ledger;
   AttributeId allFrom = nothing;  // every attribute from this one on is owed whole
   AttributeId resumeAt = 0;       // where the pass goes on
+  Ptr<Entity> held;               // whose copy lives on at the peer, and must get the last writes
   std::vector<SettingDebt> settings;
   std::vector<std::unique_ptr<CollectionDebt>> collections;
 };

@@ -38,6 +38,7 @@ void Lifetimes::peerKeeps(EntityId id) {
   Ptr<Binding> const binding(table_.binding(id));
   if (!binding) return;
   binding->peerHolds = true;
+  if (binding->debts() && binding->debts()->hasWork()) binding->debts()->held = binding->entity();
   binding->holdsForPeerIs(false);
 }
 
