@@ -80,8 +80,14 @@ bool Notes::writeRemoval(Note const& note) {
   if (!from || !owesRemoval(*from, *note.attribute, note.key->get())) return true;
   Entity const* const next = from->members(*note.attribute).entityAt(note.key->get());
   Binding const* const named = next ? table_.named(*next) : nullptr;
-  if (named && named->ownerId == note.ownerId) return true;  // it has taken the place there too
+  bool const isReplaced = named && named->ownerId == note.ownerId;
+  if (isReplaced && named->listedAt) return true;  // its announcement has taken the place there too
   if (!from->mayWrite()) return false;
+  if (isReplaced) {
+    // The peer made the successor, but may have given it up since for the one that has now ended.
+    writer_.writeKey(*from, *note.attribute, note.key->get(), false);
+    return true;
+  }
   writer_.writeRemoval(*from, *note.attribute, note.key->get());
   if (!next) from->paid(*note.attribute, note.key->get());
   return true;
