@@ -1,6 +1,7 @@
 #include "Mox/entity/EntityIf.h"
 
 #include <algorithm>
+#include <deque>
 
 #include "Mox/entity/internal/ReceivedArguments.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <deque>
 #include <functional>
+#include <list>
 
 #include "Mox/entity/OwnedCollection.h"
 
@@ -109,7 +109,7 @@ class ReceivedArguments {
   Name const name_;
   void const* key_ = &name_;
   NboAttrLog::EntityId unknownId_ = 0;
-  std::deque<AnyValue> values_;
+  std::list<AnyValue> values_;  // an empty one allocates nothing
   std::vector<void const*> others_;
 };
 
