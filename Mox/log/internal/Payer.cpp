@@ -155,6 +155,8 @@ void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool
   // The peer cannot have what the key holds now, and must not go on showing what it held before.
   // The closing marker sees to that, unless the key was owed: the peer may have written it, then.
   bool const isSwept = inWalk && !attribute.isSingle && !earlier;
+  // A single one has no marker, and its first state must not count on what the peer had before.
+  if (inWalk && attribute.isSingle) owed.isToldGone = false;
   if (!std::exchange(owed.isToldGone, true) && !isSwept) {
     fits([&] { writer_.writeRemoval(binding, attribute, key); });
   }
