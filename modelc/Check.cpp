@@ -26,10 +26,7 @@ void checkEnumerators(syntax::Type const& written, Type& type) {
   std::set<std::string> taken;
   for (Enumerator const& e : written.enumerators) {
     for (std::string const& name : {e.name, std::to_string(e.number)}) {
-      if (!taken.insert(name).second) {
-        throw ModelError(written.place,
-                         "expected another name than '" + name + "', which is taken");
-      }
+      if (!taken.insert(name).second) nameIsTaken(written.place, name);
     }
   }
   type.enumerators = written.enumerators;

@@ -23,16 +23,9 @@ void writeAttribute(Type const& type, Attribute const& attribute, ClassParts& pa
   void @set@(@parameter@ value) { @field@_.@part@Is(value); }
 )",
                              names);
-    parts.addRow(
-        R"(getterRow<&@class@::@name@, &@class@::@set@>("@name@", @id@, Mox::MoxAttr::Kind::view))",
-        names);
+    parts.addViewRow(names);
   } else {
-    parts.operations += fill("@doc@  @type@ @name@() const;\n", names);
-    if (!attribute.readOnly) parts.operations += fill("  void @set@(@parameter@ value);\n", names);
-    parts.addRow("getterRow<&@class@::@name@" +
-                     std::string(attribute.readOnly ? "" : ", &@class@::@set@") +
-                     R"(>("@name@", @id@, Mox::MoxAttr::Kind::computed))",
-                 names);
+    parts.addComputed(attribute, names);
   }
 }
 

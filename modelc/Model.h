@@ -83,26 +83,33 @@ struct Attribute {
   Use type;       // of an action, that of its result, or none
   Use key;
   Literal initial;
+  std::optional<Options::Range> within;  // the limits as they are written
   std::optional<Limits> limits;
-
   bool readOnly = false;  // a fixed member, or computed without a setter
-  bool counter = false;
-  bool local = false;
-  bool unsent = false;
-  bool unreported = false;
-  bool valid =
-      false;  // a single child whose find-or-create answers the one that is there, or raises
-  bool isVirtual = false;   // of an action
-  bool isOverride = false;  // it has the number of the action that it overrides
-  bool single = false;      // a collection of at most one, without a key
-  int offset = 0;           // of a layout's field
+
+  // Of values and layouts:
+  int offset = 0;  // of a layout's field
   int lowBit = 0;
   int highBit = 0;
   std::string source;  // the attribute that a hash, a byte or a view is taken from
   std::string part;    // what a view shows of it
+
+  // Of settings:
+  bool counter = false;
+  bool local = false;
+  bool unsent = false;
+  bool unreported = false;
+
+  // Of collections:
+  bool single = false;  // of at most one, without a key
+  bool valid = false;   // a single child whose find-or-create raises if a reactor removes it
   std::vector<Argument> memberArguments;  // with which an owned collection makes a member
-  std::string keyArgument;           // the one of them that is its key; empty where the name is
-  std::vector<Argument> parameters;  // of an action
+  std::string keyArgument;  // the one of them that is its key; empty where the name is
+
+  // Of actions:
+  bool isVirtual = false;
+  bool isOverride = false;  // it has the number of the action that it overrides
+  std::vector<Argument> parameters;
 };
 
 struct Type {
@@ -148,6 +155,8 @@ struct Type {
   std::vector<Argument> arguments;  // those of the bases first
   std::string key;  // what its `fwkKey` reads: "name" or an argument; empty if it is no member
 
+  bool builtIn() const { return !cpp.empty(); }
+  /// No model file declares it; so it is with the built-in types too.
   bool byHand() const { return header.empty(); }
   /// The name within its namespace: "RstpBpduFlags::PortRole".
   std::string scopeName() const { return outer ? outer->name + "::" + name : name; }

@@ -12,13 +12,6 @@ namespace {
 
 bool isWordChar(char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; }
 
-std::vector<std::string> wordsOf(std::string const& text) {
-  std::istringstream in(text);
-  std::vector<std::string> words;
-  for (std::string word; in >> word;) words.push_back(word);
-  return words;
-}
-
 std::string withoutComment(std::string text) {
   text = text.substr(0, text.find('#'));
   return text.substr(0, text.find_last_not_of(" \t\r") + 1);
@@ -44,35 +37,31 @@ void checkName(Place const& place, std::string const& name) {
   }
 }
 
-// The words of one line: names with their scope, numbers, and signs.
+// The end of the word that begins at `start`: a name with its scope, a number, or a sign.
+std::size_t wordEnd(std::string const& text, std::size_t start) {
+  auto const isWordAt = [&](std::size_t at) { return at < text.size() && isWordChar(text[at]); };
+  auto const has = [&](std::size_t at, std::string_view sign) {
+    return std::string_view(text).substr(at).starts_with(sign);
+  };
+  if (has(start, "..")) return start + 2;
+  std::size_t end = start + 1;
+  if (!isWordAt(start) && !(has(start, "-") && isWordAt(end))) return end;
+  while (isWordAt(end) || has(end, "::")) end += isWordAt(end) ? 1 : 2;
+  // A decimal fraction, or the part in "field.part".
+  if (has(end, ".") && isWordAt(end + 1)) {
+    for (++end; isWordAt(end);) ++end;
+  }
+  return end;
+}
+
+// The words of one line, taken from the left.
 class Line {
  public:
   Line(Place place, std::string const& text) : place_(std::move(place)) {
-    for (std::size_t i = 0; i < text.size();) {
-      std::size_t end = i + 1;
-      if (std::isspace(static_cast<unsigned char>(text[i]))) {
-        i = end;
-        continue;
+    for (std::string const& run : wordsOf(text)) {
+      for (std::size_t start = 0; start < run.size(); start += words_.back().size()) {
+        words_.push_back(run.substr(start, wordEnd(run, start) - start));
       }
-      if (isWordChar(text[i]) || (text[i] == '-' && end < text.size() && isWordChar(text[end]))) {
-        while (end < text.size()) {
-          if (isWordChar(text[end])) {
-            ++end;
-          } else if (text.compare(end, 2, "::") == 0) {
-            end += 2;
-          } else {
-            break;
-          }
-        }
-        // A decimal fraction; ".." is a sign of its own.
-        if (end + 1 < text.size() && text[end] == '.' && isWordChar(text[end + 1])) {
-          for (++end; end < text.size() && isWordChar(text[end]);) ++end;
-        }
-      } else if (text.compare(i, 2, "..") == 0) {
-        end = i + 2;
-      }
-      words_.push_back(text.substr(i, end - i));
-      i = end;
     }
   }
 
@@ -98,6 +87,13 @@ class Line {
   std::string name(std::string const& what) {
     std::string const result = word(what);
     checkName(place_, result);
+    return result;
+  }
+  /// All that is left, as one word.
+  std::string rest(std::string const& what) {
+    if (atEnd()) expected(what);
+    std::string result;
+    while (!atEnd()) result += words_[next_++];
     return result;
   }
   void needEnd() const {
@@ -223,79 +219,57 @@ std::string parseNamespace(Line& line) {
   return name;
 }
 
+// Puts the declarations of a file together. `doc` is the comment right above one.
+class FileParser {
+ public:
+  explicit FileParser(syntax::File& file) : file_(file) {}
+
+  void parseOuter(Line& line, std::string const& doc);
+  void parseIndented(Line& line, std::string const& doc);
+
+ private:
+  syntax::File& file_;
+  std::string nameSpace_;
+  syntax::Type* open_ = nullptr;  // to which indented lines belong
+};
+
+void FileParser::parseOuter(Line& line, std::string const& doc) {
+  open_ = nullptr;
+  if (line.take("namespace")) {
+    nameSpace_ = parseNamespace(line);
+    if (file_.nameSpace.empty()) file_.nameSpace = nameSpace_;
+    if (!(nameSpace_ + "::").starts_with(file_.nameSpace + "::")) {
+      expected(line.place(), file_.nameSpace + " or a namespace inside it", nameSpace_);
+    }
+  } else if (line.take("include")) {
+    file_.includes.push_back(line.rest("a header"));
+  } else {
+    if (nameSpace_.empty()) throw ModelError(line.place(), "expected a namespace");
+    syntax::Type& type = file_.types.emplace_back(parseType(line));
+    type.doc = doc;
+    type.nameSpace = nameSpace_;
+    if (type.keyword != "enum") open_ = &type;
+  }
+}
+
+void FileParser::parseIndented(Line& line, std::string const& doc) {
+  if (!open_) line.expected("a type to belong to");
+  if (line.take("enum")) {
+    open_->enums.emplace_back(parseEnum(line)).doc = doc;
+  } else {
+    open_->attributes.emplace_back(parseAttribute(line)).doc = doc;
+  }
+}
+
 }  // namespace
-
-void expected(Place const& place, std::string const& what, std::string const& found) {
-  throw ModelError(place, "expected " + what + " instead of '" + found + "'");
-}
-
-std::optional<std::int64_t> wholeNumber(std::string const& word) {
-  try {
-    std::size_t used = 0;
-    std::int64_t const number = std::stoll(word, &used, 0);
-    if (used == word.size()) return number;
-  } catch (std::logic_error const&) {
-  }
-  return std::nullopt;
-}
-
-bool Options::take(std::string const& words) {
-  std::vector<std::string> const wanted = wordsOf(words);
-  for (auto option = left_.begin(); option != left_.end(); ++option) {
-    if (*option == wanted) {
-      left_.erase(option);
-      return true;
-    }
-  }
-  return false;
-}
-
-std::optional<std::vector<std::string>> Options::takeArguments(std::string const& words) {
-  std::vector<std::string> const wanted = wordsOf(words);
-  for (auto option = left_.begin(); option != left_.end(); ++option) {
-    if (option->size() > wanted.size() &&
-        std::equal(wanted.begin(), wanted.end(), option->begin())) {
-      std::vector<std::string> rest(option->begin() + static_cast<long>(wanted.size()),
-                                    option->end());
-      left_.erase(option);
-      return rest;
-    }
-  }
-  return std::nullopt;
-}
-
-std::optional<std::string> Options::takeWord(std::string const& words) {
-  auto const rest = takeArguments(words);
-  if (!rest) return std::nullopt;
-  if (rest->size() != 1) throw ModelError(place, "expected one word behind '" + words + "'");
-  return rest->front();
-}
-
-std::optional<Options::Range> Options::takeRange(std::string const& words) {
-  auto const range = takeArguments(words);
-  if (!range) return std::nullopt;
-  if (range->size() == 1) return std::pair(range->front(), range->front());
-  if (range->size() != 3 || (*range)[1] != "..") {
-    throw ModelError(place, "expected '" + words + " LOW .. HIGH'");
-  }
-  return std::pair(range->front(), range->back());
-}
-
-void Options::finish(std::string const& of) const {
-  if (left_.empty()) return;
-  std::string words;
-  for (std::string const& word : left_.front()) words += (words.empty() ? "" : " ") + word;
-  throw ModelError(place, of + " has no option '" + words + "'");
-}
 
 syntax::File syntax::parse(std::string const& path, std::string const& text) {
   File file;
   file.path = path.substr(0, path.rfind(".model"));
+  FileParser parser(file);
   std::istringstream in(text);
   int number = 0;
   std::string comment;
-  std::string nameSpace;
-  Type* open = nullptr;  // to which indented lines belong
   for (std::string source; std::getline(in, source);) {
     Place const place{path, ++number};
     std::size_t const start = source.find_first_not_of(" \t");
@@ -311,33 +285,7 @@ syntax::File syntax::parse(std::string const& path, std::string const& text) {
     }
     Line line(place, source);
     if (line.atEnd()) continue;
-    if (start != 0) {
-      if (!open) line.expected("a type to belong to");
-      if (line.take("enum")) {
-        open->enums.emplace_back(parseEnum(line)).doc = doc;
-      } else {
-        open->attributes.emplace_back(parseAttribute(line)).doc = doc;
-      }
-      continue;
-    }
-    open = nullptr;
-    if (line.take("namespace")) {
-      nameSpace = parseNamespace(line);
-      if (file.nameSpace.empty()) file.nameSpace = nameSpace;
-      if (!(nameSpace + "::").starts_with(file.nameSpace + "::")) {
-        expected(place, file.nameSpace + " or a namespace inside it", nameSpace);
-      }
-    } else if (line.take("include")) {
-      if (line.atEnd()) line.expected("a header");
-      std::string& header = file.includes.emplace_back();
-      for (; !line.atEnd(); line.take(line.peek())) header += line.peek();
-    } else {
-      if (file.nameSpace.empty()) throw ModelError(place, "expected a namespace");
-      Type& type = file.types.emplace_back(parseType(line));
-      type.doc = doc;
-      type.nameSpace = nameSpace;
-      if (type.keyword != "enum") open = &type;
-    }
+    start == 0 ? parser.parseOuter(line, doc) : parser.parseIndented(line, doc);
   }
   if (file.types.empty()) throw ModelError({path, number}, "expected a type");
   return file;

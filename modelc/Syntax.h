@@ -26,6 +26,12 @@ class ModelError : public std::runtime_error {
 /// Raises "expected WHAT instead of 'FOUND'".
 [[noreturn]] void expected(Place const& place, std::string const& what, std::string const& found);
 
+/// Raises "expected another name than 'NAME', which is taken", or "inherited".
+[[noreturn]] void nameIsTaken(Place const& place, std::string const& name,
+                              bool isInherited = false);
+
+/// What stands between the blanks of a text.
+std::vector<std::string> wordsOf(std::string const& text);
 /// The whole number that a word stands for, in any of C++'s bases.
 std::optional<std::int64_t> wholeNumber(std::string const& word);
 
@@ -38,6 +44,7 @@ class Options {
 
   void add(std::vector<std::string> words) { left_.push_back(std::move(words)); }
 
+  bool has(std::string const& words) const;
   /// Takes the option that consists of these words.
   bool take(std::string const& words);
   /// Takes the option that consists of these words and one more; returns that one.

@@ -84,15 +84,13 @@ Type& TypeIndex::addByHand(Kind kind, std::string const& fullName, int size) {
 }
 
 Type& TypeIndex::declare(Place const& place, Type type) {
-  auto const needFree = [&](bool taken, std::string const& name) {
-    if (taken) throw ModelError(place, "expected another name than '" + name + "', which is taken");
-  };
   bool const builtIn = byFullName_.contains(type.name);
-  needFree(builtIn || byFullName_.contains(type.fullName()) || scopes_.contains(type.fullName()) ||
-               (type.outer && type.outer->name == type.name),
-           type.name);
+  if (builtIn || byFullName_.contains(type.fullName()) || scopes_.contains(type.fullName()) ||
+      (type.outer && type.outer->name == type.name)) {
+    nameIsTaken(place, type.name);
+  }
   for (std::string scope = type.nameSpace; !scope.empty(); scope = scopeOf(scope)) {
-    needFree(byFullName_.contains(scope), scope);
+    if (byFullName_.contains(scope)) nameIsTaken(place, scope);
     scopes_.insert(scope);
   }
   scopes_.insert(type.fullName());
@@ -110,7 +108,7 @@ Type const* TypeIndex::lookUp(std::string const& name, Type const& user) const {
   return nullptr;
 }
 
-// In a scope that model files declare, a name that they do not is a slip of the pen.
+// Where model files declare types in a scope, an unknown name in it is taken for a misspelling.
 bool TypeIndex::mayBeByHand(std::string const& name, Type const& user) const {
   std::string const scope = scopeOf(name);
   for (std::string const& meaning : meanings(scope, user)) {
@@ -139,7 +137,7 @@ Argument TypeIndex::use(Argument const& argument, Type const& user) const {
 }
 
 Use TypeIndex::use(Type const& type, Type const& user) const {
-  if (!type.cpp.empty()) return {&type, type.cpp};
+  if (type.builtIn()) return {&type, type.cpp};
   bool shortName = lookUp(type.name, user) == &type;
   // Within a C++ class, the names of its bases hide those of the namespaces.
   for (Type const* level = user.base.type; level; level = level->base.type) {

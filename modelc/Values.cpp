@@ -54,9 +54,7 @@ void ValueWriter::write(Attribute const& attribute) {
   constexpr void @set@(@parameter@ field) { valueIs(@bits@::set(value(), field)); }
 )",
                names);
-      return parts_.addRow(
-          R"(getterRow<&@class@::@name@, &@class@::@set@>("@name@", @id@, Mox::MoxAttr::Kind::view))",
-          names);
+      return parts_.addViewRow(names);
     default:
       return writeMember(attribute, names);
   }
@@ -69,8 +67,7 @@ void ValueWriter::writeMember(Attribute const& attribute, Fields const& names) {
   parts_.operations +=
       fill("@doc@  constexpr @result@ @name@() const { return @name@_; }\n", names);
   if (!attribute.readOnly) {
-    std::string const check =
-        limitCheck(type_, attribute, "value", "value != " + attribute.name + "_");
+    std::string const check = setterCheck(type_, attribute);
     parts_.operations += fill("  constexpr void @set@(@parameter@ value) {" +
                                   (check.empty() ? " @name@_ = value; }\n"
                                                  : "\n" + check + "    @name@_ = value;\n  }\n"),

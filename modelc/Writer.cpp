@@ -58,14 +58,37 @@ std::string limitCheck(Type const& type, Attribute const& attribute, std::string
                {"highText", attribute.limits->high.text}});
 }
 
+std::string setterCheck(Type const& type, Attribute const& attribute) {
+  return limitCheck(type, attribute, "value", "value != " + attribute.name + "_");
+}
+
+std::string markedIf(bool is, std::string const& mark, std::string const& row) {
+  return is ? mark + "(Mox::" + row + ")" : row;
+}
+
 void ClassParts::addConstant(Fields const& names) {
   constants += fill("@doc@  static constexpr @type@ @name@{@initial@};\n", names);
   addRow(R"(constantRow<&@class@::@name@>("@name@", @id@))", names);
 }
 
+void ClassParts::addComputed(Attribute const& attribute, Fields const& names) {
+  operations += fill("@doc@  @type@ @name@() const;\n", names);
+  if (!attribute.readOnly) operations += fill("  void @set@(@parameter@ value);\n", names);
+  std::string const setter = attribute.readOnly ? "" : ", &@class@::@set@";
+  addRow(
+      "getterRow<&@class@::@name@" + setter + R"(>("@name@", @id@, Mox::MoxAttr::Kind::computed))",
+      names);
+}
+
+void ClassParts::addViewRow(Fields const& names) {
+  addRow(
+      R"(getterRow<&@class@::@name@, &@class@::@set@>("@name@", @id@, Mox::MoxAttr::Kind::view))",
+      names);
+}
+
 void ClassParts::addRow(std::string const& row, Fields const& names) {
   bool const isSeconds = fill("@typeName@", names) == "Seconds";
-  rows += "    Mox::" + fill(isSeconds ? "secondsRow(Mox::" + row + ")" : row, names) + ",\n";
+  rows += "    Mox::" + fill(markedIf(isSeconds, "secondsRow", row), names) + ",\n";
 }
 
 void writeClass(Type const& type, ClassParts const& parts, std::string const& text,

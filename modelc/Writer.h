@@ -33,20 +33,25 @@ void writeEntity(Type const& type, Code& code);
 
 using Fields = std::vector<std::pair<char const*, std::string>>;
 
-/// Puts values in place of the names between @ signs: "int @name@;".
+/// Puts values in place of the names between @ signs: "int @name@;". It goes through `values` in
+/// order, so a value may hold the names of later ones. Names without a value stay.
 std::string fill(std::string text, Fields const& values);
 /// The same lines, two blanks further in.
 std::string indented(std::string const& text);
 /// The text and an empty line behind it, or nothing.
 std::string paragraph(std::string const& text);
 
-/// What the texts of one attribute have in common: class, doc, name, set, id, type, parameter,
-/// result and initial.
+/// What the texts of one attribute have in common: class, name, set, id, type, typeName, parameter,
+/// result, initial and doc.
 Fields fieldsOf(Type const& type, Attribute const& attribute);
 /// The statement that raises the range error if `value` is beyond the attribute's limits, and
 /// `onlyIf` holds; empty if it has none.
 std::string limitCheck(Type const& type, Attribute const& attribute, std::string const& value,
                        std::string const& onlyIf = "");
+/// That statement in a setter, which takes the value that is held already whatever its limits.
+std::string setterCheck(Type const& type, Attribute const& attribute);
+/// "MARK(Mox::ROW)" if `is`, else the row as it stands.
+std::string markedIf(bool is, std::string const& mark, std::string const& row);
 
 /// The parts of a class that every kind of type has, attribute by attribute.
 struct ClassParts {
@@ -56,6 +61,10 @@ struct ClassParts {
   std::string rows;
 
   void addConstant(Fields const& names);
+  /// Declares the getter and, unless it is read only, the setter that are written by hand.
+  void addComputed(Attribute const& attribute, Fields const& names);
+  /// The row of a view, whose getter and setter the class has.
+  void addViewRow(Fields const& names);
   /// "memberRow<...>(...)", with `names` put in.
   void addRow(std::string const& row, Fields const& names);
 };
