@@ -454,7 +454,9 @@ TEST_F(Adapters, WriteThePresentStateOfWhatTheyAreAskedFor) {
 
 TEST_F(Adapters, CheckAndAnswerARecordThatIsHandedIn) {
   auto const modes = Stp::portModeConfigFactory("modes");
+  auto const bridge = Stp::configFactory("bridge");
   published->entityIs(modes);
+  published->entityIs(bridge);
   start();
   std::string const before = describe(*published);
   auto const idOf = [&](Entity const& entity) { return number(entity.entityId(log()) ^ 2, 8); };
@@ -470,6 +472,9 @@ TEST_F(Adapters, CheckAndAnswerARecordThatIsHandedIn) {
       {"a value cut short", *busy, 258, {}, {}},
       {"a setting's negative number", *busy, -274, number(200, 1), {}},
       {"a local setting", *busy, 259, number(1, 4), Numbers()},
+      {"a piece of a text", *bridge, 387, Bytes{1} + text("name"), Numbers{387}},
+      {"a text without payload", *bridge, 387, {}, Numbers{387}},
+      {"a piece that ends behind its record", *bridge, 387, Bytes{3} + number(1, 4), {}},
       {"an entry", *modes, 258, text("k") + number(0, 4), Numbers{-258}},
       {"a new member", *root, 259, text("Mst2") + number(2, 2), Numbers{-259}},
       {"an argument beyond its limit", *root, 259, text("Mst2") + number(4096, 2), {}},

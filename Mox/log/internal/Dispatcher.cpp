@@ -60,7 +60,12 @@ void Dispatcher::answer(Binding& binding, AttributeId id, std::uint32_t length, 
   auto const skip = [&](ValueOps const& type) { reader_.value(type, AnyValue(type).get(), in); };
   if (attribute.kind == MoxAttr::Kind::local) return void(in.nextBytes(length));
   if (!attribute.isCollection()) {
-    attribute.type->isText ? void(reader_.piece(in)) : skip(*attribute.type);
+    if (attribute.type->isText) {
+      In payload({in.nextBytes(length), length});  // a piece fills its record, and more may follow
+      reader_.piece(payload);
+    } else {
+      skip(*attribute.type);
+    }
     return sender_.tell(binding, attribute.id, nullptr);
   }
   if (attribute.kind == MoxAttr::Kind::owned && !isRemoval) {
