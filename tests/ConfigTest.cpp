@@ -268,6 +268,65 @@ TEST_F(ConfigLog, OnlyPlainNumbersAndVlanEntriesHaveAFixedSize) {
   expect({255, 255, 254, 214, 1, 0, 0, 0, 0}, {0, 0, 0, 3, 'E', 't', '1'});
 }
 
+TEST_F(ConfigLog, TheFirstStateHasWhatIsSentInTheOrderOfItsNumbers) {
+  auto const config = Stp::configFactory("bridge");
+  auto const pair = config->backupIntfConfigIs("Et1", "Et2");
+  auto const status = make<Stp::BackupIntfStatus>("Et1", "Et2");
+  published->entityIs(config);
+  published->entityIs(status);
+  connect();
+  std::vector<test::Record> const records = test::recordsOf(written(*publisher));
+  auto const sent = [&](Mox::Entity const& entity) {
+    std::string numbers;
+    for (test::Record const& each : records) {
+      if (each.entity != entity.entityId(publisher->out())) continue;
+      bool const isMarker = each.attribute == Mox::NboAttrLog::transactionId;
+      numbers += !isMarker ? std::to_string(each.attribute) + " " : each.payload[4] ? "] " : "[ ";
+    }
+    return numbers;
+  };
+  EXPECT_EQ(sent(*config),
+            "6 258 262 267 268 269 272 273 277 281 285 286 287 289 291 293 295 296 "
+            "[ 298 ] [ ] [ ] 301 303 386 387 388 [ ] [ ] 391 392 393 ");
+  EXPECT_EQ(sent(*pair), "6 [ ] 260 262 264 266 268 ");
+  EXPECT_EQ(sent(*status), "6 259 260 [ ] [ ] ");
+}
+
+TEST_F(ConfigLog, AReceiverKeepsLimitsAndStoresNumbersWithoutAName) {
+  auto const config = Stp::configFactory("bridge");
+  auto const status = make<Stp::BackupIntfStatus>("Et1", "Et2");
+  published->entityIs(config);
+  published->entityIs(status);
+  connect();
+  sync();
+  struct {
+    Mox::Entity const& entity;
+    Mox::AttributeId id;
+    Bytes payload;
+    char const* held;
+    unsigned refused, unknown;
+  } const cases[] = {
+      {*config, 258, number(50, 4), "20", 1, 0},
+      {*config, 273, {11}, "6", 1, 0},
+      {*config, 266, {1, 2, 3}, "'mstp'", 0, 0},
+      {*config, 267, number(0xffffffff, 4), "'none'", 0, 0},
+      {*config, 268, number(7, 4), "'Version(7)'", 0, 1},
+      {*config, 296, number(7, 4), "'IntfLoggingMode(7)'", 0, 1},
+      {*status, 260, number(7, 4), "'BackupIntfStatus::BackupIntfState(7)'", 0, 1},
+  };
+  for (auto const& each : cases) {
+    SCOPED_TRACE(each.id);
+    auto const before = replica->counters();
+    replica->receivedIs(
+        test::record(each.entity.entityId(publisher->out()), each.id, each.payload));
+    auto const copy = MoxType::genericIf(replicas->entity(each.entity.name()), true);
+    EXPECT_EQ(copy->attributeOp({each.id, Op::read}, nullptr, nullptr)->strRep(), each.held);
+    EXPECT_EQ(replica->counters().refused - before.refused, each.refused);
+    EXPECT_EQ(replica->counters().unknownEnums - before.unknownEnums, each.unknown);
+    EXPECT_TRUE(written(*replica).empty());
+  }
+}
+
 TEST_F(ConfigLog, AnAnnouncementNamesEachLevelOfTheType) {
   connect();
   sync();
