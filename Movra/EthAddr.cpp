@@ -1,8 +1,28 @@
 #include "Movra/EthAddr.h"
 
 #include <algorithm>
+#include <charconv>
+#include <optional>
 
 namespace Movra {
+
+namespace {
+
+constexpr std::size_t textSize = sizeof "00:00:00:00:00:00" - 1;
+
+// The address with which a text begins, in digits of either case.
+std::optional<EthAddr> addressIn(std::string_view text) {
+  if (text.size() < textSize) return std::nullopt;
+  EthAddr::Bytes bytes{};
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    char const* const pair = &text[3 * i];
+    if (i > 0 && pair[-1] != ':') return std::nullopt;
+    if (std::from_chars(pair, pair + 2, bytes[i], 16).ptr != pair + 2) return std::nullopt;
+  }
+  return EthAddr(bytes);
+}
+
+}  // namespace
 
 constinit Mox::TypeTable const EthAddr::moxTable = {
     "Movra::EthAddr", Mox::TypeTable::Kind::value, sizeof(EthAddr), nullptr, {}, &_fwkType};
@@ -21,24 +41,13 @@ Mox::String8 valueToStrep(EthAddr const& value) {
 EthAddr sequenceToValue(Mox::String8::IteratorConst& at, Mox::String8::IteratorConst const& end,
                         EthAddr*) {
   Mox::needString(at, end, " ");
-  auto const digit = [&](char c) {
-    std::size_t const value = std::string_view("0123456789abcdef").find(static_cast<char>(c | 32));
-    bool const isDigit = (c >= '0' && c <= '9') || value > 9;
-    if (value > 15 || !isDigit) {
-      Mox::throwRangeException(
-          Mox::format("no Ethernet address at column %lld of %s", at.index(), at.text()));
-    }
-    return static_cast<std::uint8_t>(value);
-  };
-  std::string_view const text = at.rest(end).substr(0, 17);
-  EthAddr::Bytes bytes{};
-  for (std::size_t i = 0; i < bytes.size(); ++i) {
-    std::string_view const pair = text.size() >= 3 * i + 2 ? text.substr(3 * i, 2) : "??";
-    bytes[i] = static_cast<std::uint8_t>(digit(pair[0]) << 4 | digit(pair[1]));
-    if (i > 0 && text[3 * i - 1] != ':') digit('?');
+  std::optional<EthAddr> const address = addressIn(at.rest(end));
+  if (!address) {
+    Mox::throwRangeException(
+        Mox::format("no Ethernet address at column %lld of %s", at.index(), at.text()));
   }
-  at.indexIs(at.index() + text.size());
-  return EthAddr(bytes);
+  at.indexIs(at.index() + textSize);
+  return *address;
 }
 
 std::ostream& operator<<(std::ostream& stream, EthAddr const& value) {

@@ -1,6 +1,7 @@
 #pragma once
 
-// Integers as they lie in a frame: their bytes in network order, and nothing else.
+// Integers as they lie in a frame: their bytes in network order, and nothing else, so that they
+// need no alignment. Constructors, `value` and `valueIs` take and give numbers in host order.
 
 #include <array>
 
@@ -57,6 +58,7 @@ class MOX_API NetU16 {
   /// The first and the second byte.
   constexpr std::uint8_t v0() const { return v0_; }
   constexpr std::uint8_t v1() const { return v1_; }
+  /// The value, under the name of the constructor's argument.
   constexpr std::uint16_t ctorValue() const { return value(); }
   constexpr std::uint16_t value() const { return static_cast<std::uint16_t>(v0_ << 8 | v1_); }
   constexpr void valueIs(std::uint16_t value) {
