@@ -47,7 +47,7 @@ Ptr<MapMember> Collection::remove(Entity& owner, AttributeId id, void const* key
 template <class Remove>
 void Collection::removeEach(Entity& owner, Remove const& remove) {
   Ptr<Entity> const held(&owner);
-  // The keys are taken first: reactors may put members in again, which stay.
+  // The members are listed first: what reactors put in meanwhile stays.
   std::vector<Ptr<MapMember>> all;
   all.reserve(members());
   for (MapIterator at(*this); at; at.advance()) all.emplace_back(at.member());

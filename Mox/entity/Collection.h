@@ -15,7 +15,8 @@ class Collection;
 
 /// The ways into an owner's virtual operations on one collection.
 struct OwnerOperations {
-  /// `others` are the arguments behind the first. Returns the member of an owned collection.
+  /// The setter or find-or-create, with its first argument and the others. Returns the member of an
+  /// owned collection.
   Ptr<Entity> (*is)(Entity& owner, void const* first, void const* const* others);
   void (*del)(Entity& owner, void const* key);
   /// The deleter at an iterator, which stands on the member with that key.
@@ -26,9 +27,9 @@ struct OwnerOperations {
 /// An attribute with members, found by key. Each change is told to the owner's reactors once it is
 /// made, with the key. The operations take the owner and the number of the attribute.
 ///
-/// Those that take keys and values without their types are the engine's: they go through the
-/// owner's virtual operations if it has any, so that nobody passes an override by. The typed ones
-/// are the bodies of the owner's operations.
+/// There are two ways in. The owner's own operations, such as `portDel`, call the typed functions
+/// of the derived classes. The engine calls the functions that take `void const*`; where the
+/// owner's operations are virtual these call them, so that an override sees every change.
 class MOX_API Collection : public HashMapGeneric {
  public:
   /// The collection of an entity that a collection's row stands for.
@@ -44,6 +45,7 @@ class MOX_API Collection : public HashMapGeneric {
   void clear();
   /// Removes the members of an owner that ends: the reactors hear each, no override is called.
   void end(Entity& owner, AttributeId id);
+  /// Tells of a change under that key.
   void notify(Entity& owner, AttributeId id, void const* key) const {
     OwnerOperations const* const operations = ownerOperations();
     operations ? operations->notify(owner, key) : tell(owner, id, key);
@@ -85,10 +87,8 @@ class MapEntry : public MapMember {
   Value const& value() const { return value_; }
 
  private:
-  template <class, class>
-  friend class ValueCollection;
-  template <class, class>
-  friend class ReferenceCollection;
+  template <class, class, class>
+  friend class EntryCollection;
 
   Key const key_;
   Value value_;
@@ -99,8 +99,8 @@ class AnyOwnedCollection;
 class AnyReferenceCollection;
 class AnyValueCollection;
 
-/// The kind of a collection shows in its members: the entities themselves, entries that point to
-/// entities, or entries that hold values.
+/// The base of a `HashMap` whose user names none. It follows from the members: they are the
+/// entities themselves, entries that point to entities, or entries that hold values.
 template <class Member, class Key, class Value>
 using CollectionFor = std::conditional_t<
     std::is_same_v<Member, Value>,

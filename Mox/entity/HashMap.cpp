@@ -4,7 +4,23 @@
 
 namespace Mox {
 
-HashMapGeneric::~HashMapGeneric() { dropAll(); }
+HashMapGeneric::~HashMapGeneric() {
+  // A member's end may look at the map, so the map lets go of all before it drops the first.
+  MapMember* all = nullptr;
+  MapMember** end = &all;
+  for (std::uint32_t bucket = 0; bucket < 1u << log2_; ++bucket) {
+    *end = buckets()[bucket];
+    while (*end) end = &(*end)->fwkHmNext_;
+  }
+  if (log2_) delete[] many_;
+  one_ = nullptr;
+  log2_ = 0;
+  version_ += std::exchange(members_, 0);
+  while (MapMember* const member = all) {
+    all = std::exchange(member->fwkHmNext_, nullptr);
+    member->referenceDel();
+  }
+}
 
 std::uint32_t HashMapGeneric::order(void const* key) const {
   return bitReverse(keyOps().hash(key));
@@ -67,24 +83,6 @@ void HashMapGeneric::remove(MapMember& member) {
   --members_;
   ++version_;
   member.referenceDel();
-}
-
-void HashMapGeneric::dropAll() {
-  // A member's end may look at the map, so the map lets go of all before it drops the first.
-  MapMember* all = nullptr;
-  MapMember** end = &all;
-  for (std::uint32_t bucket = 0; bucket < 1u << log2_; ++bucket) {
-    *end = buckets()[bucket];
-    while (*end) end = &(*end)->fwkHmNext_;
-  }
-  if (log2_) delete[] many_;
-  one_ = nullptr;
-  log2_ = 0;
-  version_ += std::exchange(members_, 0);
-  while (MapMember* const member = all) {
-    all = std::exchange(member->fwkHmNext_, nullptr);
-    member->referenceDel();
-  }
 }
 
 void HashMapGeneric::grow() {

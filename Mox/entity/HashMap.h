@@ -11,7 +11,8 @@ namespace Mox {
 /// What a map holds: an entity, or an entry with a key and a value.
 class MOX_API MapMember : public PtrInterface {
  public:
-  /// Whether the change that reactors are being told of is that it has come into its collection.
+  /// True while reactors are being told that it has come into its collection; false when they are
+  /// told that its value has changed.
   bool moxIsNew() const { return isNew_; }
   void moxIsNewIs(bool isNew) { isNew_ = isNew; }
 
@@ -38,6 +39,7 @@ class MOX_API HashMapGeneric {
   /// Whether one key comes before another one in the order of the members.
   bool isBefore(void const* key, void const* other) const;
 
+  /// The member with that key, or null.
   MapMember* find(void const* key) const;
   MapMember* first() const { return nextFrom(0); }
   /// The member that follows `member`'s place, whether it is still here or not.
@@ -56,13 +58,15 @@ class MOX_API HashMapGeneric {
   void insert(MapMember& member);
   /// Drops the reference; the caller holds one of its own.
   void remove(MapMember& member);
-  void dropAll();
 
  private:
+  /// Members stand in the order of these numbers, whose top bits are their bucket.
   std::uint32_t order(void const* key) const;
   std::uint32_t bucketOf(std::uint32_t order) const { return log2_ ? order >> (32 - log2_) : 0; }
   MapMember** buckets() const { return log2_ ? many_ : const_cast<MapMember**>(&one_); }
+  /// The first member of that bucket or of a later one.
   MapMember* nextFrom(std::uint32_t bucket) const;
+  /// The first member behind that key or, unless `after`, with it.
   MapMember* place(void const* key, bool after) const;
   /// Whether a member of that order and key stands before `member`.
   bool precedes(std::uint32_t order, void const* key, MapMember const& member) const;

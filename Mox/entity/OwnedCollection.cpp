@@ -2,30 +2,31 @@
 
 namespace Mox {
 
-Ptr<Entity> AnyOwnedCollection::create(Entity& owner, AttributeId id, TypeTable const& type,
-                                       Name const& name, std::span<void const* const> arguments) {
-  Ptr<Entity> const member = type.make(nameFor(keyAmong(name, arguments)), arguments.data());
-  adopt(owner, id, *member);
-  return member;
+namespace {
+
+// Raises unless the member was made with these arguments.
+void needSameArguments(TypeTable const& type, Entity& member,
+                       std::span<void const* const> arguments) {
+  auto argument = arguments.begin();
+  type.forEachArgument([&](MoxAttr const& attribute) {
+    void const* const held = attribute.field(&member);
+    void const* const given = *argument++;
+    if (attribute.type->equals(held, given)) return;
+    throwNameInUseException(
+        "Reinstantiating the entity with name " + valueToStrep(member.moxName()) +
+        " where constructor parameter attribute _" + attribute.name + " has a different value of " +
+        attribute.type->text(given) + " than the current value of " + attribute.type->text(held) +
+        " not allowed");
+  });
 }
 
-Ptr<Entity> AnySingleChild::create(Entity& owner, AttributeId id, TypeTable const& type,
-                                   Name const& name, std::span<void const* const> arguments) {
-  Ptr<Entity> const child = type.make(name, arguments.data());
-  adopt(owner, id, *child);
-  return child;
-}
-
-void AnyOwnedCollection::adopt(Entity& owner, AttributeId id, Entity& member) {
-  add(member);
-  member.parentAttrIdIs(id);
-  member.parentIs(&owner);
-}
+}  // namespace
 
 Ptr<Entity> EntityCollection::is(Entity& owner, AttributeId id, Name const& name,
                                  std::span<void const* const> arguments) {
   OwnerOperations const* const operations = ownerOperations();
   if (!operations) return findOrCreate(owner, id, name, arguments);
+  // The owner's find-or-create begins with the name only if the collection takes one.
   return ValidPtr<Entity>(takesName() || arguments.empty()
                               ? operations->is(owner, &name, arguments.data())
                               : operations->is(owner, arguments.front(), arguments.data() + 1));
@@ -35,18 +36,7 @@ Ptr<Entity> EntityCollection::findOrCreate(Entity& owner, AttributeId id, Name c
                                            std::span<void const* const> arguments) {
   void const* const key = keyAmong(name, arguments);
   if (Entity* const member = entityAt(key)) {
-    auto argument = arguments.begin();
-    memberTable().forEach([&](MoxAttr const& attribute) {
-      if (!attribute.argument) return;
-      void const* const held = attribute.field(member);
-      void const* const given = *argument++;
-      if (attribute.type->equals(held, given)) return;
-      throwNameInUseException(
-          "Reinstantiating the entity with name " + valueToStrep(member->moxName()) +
-          " where constructor parameter attribute _" + attribute.name +
-          " has a different value of " + attribute.type->text(given) +
-          " than the current value of " + attribute.type->text(held) + " not allowed");
-    });
+    needSameArguments(memberTable(), *member, arguments);
     return member;
   }
   Ptr<Entity> const member = create(owner, id, memberTable(), name, arguments);
@@ -54,11 +44,25 @@ Ptr<Entity> EntityCollection::findOrCreate(Entity& owner, AttributeId id, Name c
   return member;
 }
 
+Ptr<Entity> AnyOwnedCollection::create(Entity& owner, AttributeId id, TypeTable const& type,
+                                       Name const& name, std::span<void const* const> arguments) {
+  Ptr<Entity> const member =
+      type.make(takesName() ? name : nameFor(keyAmong(name, arguments)), arguments.data());
+  adopt(owner, id, *member);
+  return member;
+}
+
+void AnyOwnedCollection::adopt(Entity& owner, AttributeId id, Entity& member) {
+  add(member);
+  member.parentAttrIdIs(id);
+  member.parentIs(&owner);
+}
+
 void const* AnyArgumentKeyedCollection::keyAmong(Name const&,
                                                  std::span<void const* const> arguments) const {
   std::size_t place = 0;
-  memberTable().forEach([&](MoxAttr const& attribute) {
-    if (attribute.argument && attribute.id < keyArgument().id) ++place;
+  memberTable().forEachArgument([&](MoxAttr const& attribute) {
+    if (attribute.id < keyArgument().id) ++place;
   });
   return arguments[place];
 }

@@ -27,16 +27,16 @@ class MOX_API EntityCollection : public Collection {
 
   /// Whether callers and logs give a new member its name. If not, the collection names it.
   virtual bool takesName() const { return true; }
-  /// The constructor argument that is the key.
+  /// The name of the constructor argument that is the key.
   virtual char const* keyName() const { return "name"; }
   /// The key under which an entity of the members' type stands here, or would.
   virtual void const* keyFor(Entity const& member) const { return &member.moxName(); }
-  /// The key of the member that these arguments make: one of them.
+  /// The key of the member that this name and these arguments make; it points to one of them.
   virtual void const* keyAmong(Name const& name, std::span<void const* const>) const {
     return &name;
   }
-  /// The name that stands for a key: that of a member made here, and its step in a reference's
-  /// text.
+  /// A key as a name. The path in the text of a reference has it, and a member gets it where the
+  /// collection takes no name.
   virtual Name nameFor(void const* key) const { return *static_cast<Name const*>(key); }
   /// The member under the key that the name stands for, or null.
   virtual Entity* entity(Name const& name) const { return entityAt(&name); }
@@ -92,11 +92,9 @@ class MOX_API AnyArgumentKeyedCollection : public AnyOwnedCollection {
   virtual MoxAttr const& keyArgument() const = 0;
 };
 
-/// The same with at most one member, whose key is `NoKey`.
+/// An owned collection of at most one member, whose key is `NoKey`.
 class MOX_API AnySingleChild : public AnyOwnedCollection {
  public:
-  Ptr<Entity> create(Entity& owner, AttributeId id, TypeTable const& type, Name const& name,
-                     std::span<void const* const> arguments) override;
   bool takesName() const override { return !memberTable().isNameless; }
   void const* keyFor(Entity const&) const override { return &noKey; }
   void const* keyAmong(Name const&, std::span<void const* const>) const override { return &noKey; }
@@ -124,20 +122,19 @@ class OwnedCollectionOf : public HashMap<T, Key, T, Base> {
   TypeTable const& memberTable() const override { return T::moxTable; }
 
  protected:
+  /// Constructor arguments as the engine takes them.
   template <class... Args>
-  struct Arguments {
-    explicit Arguments(Args const&... args) : all{&args...} {}
-    operator std::span<void const* const>() const { return {all, sizeof...(Args)}; }
-    void const* all[sizeof...(Args) + 1];
-  };
+  static std::array<void const*, sizeof...(Args)> untyped(Args const&... args) {
+    return {&args...};
+  }
 
   template <class... Args>
   Ptr<T> createMember(Entity& owner, AttributeId id, Name const& name, Args const&... args) {
-    return cast(Base::create(owner, id, T::moxTable, name, Arguments<Args...>(args...)));
+    return cast(Base::create(owner, id, T::moxTable, name, untyped(args...)));
   }
   template <class... Args>
   Ptr<T> memberIs(Entity& owner, AttributeId id, Name const& name, Args const&... args) {
-    return cast(this->findOrCreate(owner, id, name, Arguments<Args...>(args...)));
+    return cast(this->findOrCreate(owner, id, name, untyped(args...)));
   }
 
  private:
@@ -154,7 +151,9 @@ class OwnedCollection : public OwnedCollectionOf<T, Name, AnyOwnedCollection> {
   }
   template <class... Args>
   Ptr<T> is(Entity& owner, AttributeId id, Name const& name, Args const&... args) {
-    if (T* const member = (*this)[name]; member && sizeof...(args) == 0) return member;
+    if constexpr (sizeof...(args) == 0) {  // there is nothing to compare
+      if (T* const member = (*this)[name]) return member;
+    }
     return this->memberIs(owner, id, name, args...);
   }
 };
@@ -186,8 +185,7 @@ class SingleChild : public OwnedCollectionOf<T, NoKey, AnySingleChild> {
   /// Makes an entity that has the owner as its parent, and is not its child.
   template <class... Args>
   Ptr<T> loose(Entity& owner, AttributeId id, Name const& name, Args const&... args) const {
-    void const* const arguments[] = {&args..., nullptr};
-    Ptr<Entity> const made = T::moxTable.make(name, arguments);
+    Ptr<Entity> const made = T::moxTable.make(name, this->untyped(args...).data());
     made->parentAttrIdIs(id);
     made->parentIs(&owner);
     return static_cast<T*>(made.get());

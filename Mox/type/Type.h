@@ -202,6 +202,13 @@ struct MOX_API TypeTable {
     for (MoxAttr const& attribute : attributes) visit(attribute);
     if (key) visit(*key);
   }
+  /// The same for the arguments of the constructor. An entity's name is none of them.
+  template <class Visit>
+  void forEachArgument(Visit&& visit) const {
+    forEach([&](MoxAttr const& attribute) {
+      if (attribute.argument) visit(attribute);
+    });
+  }
 };
 
 /// The type object of a type, the same one for the life of the process. It makes the wrappers

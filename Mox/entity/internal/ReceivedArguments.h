@@ -1,5 +1,7 @@
 #pragma once
 
+// The constructor arguments of an entity on an attribute log.
+
 #include <functional>
 #include <list>
 
@@ -10,8 +12,8 @@ namespace Mox {
 /// Visits the entities that the constructor arguments of an entity point to.
 template <class Visit>
 void forArgumentTargets(Entity& entity, Visit&& visit) {
-  entity.fwkType()->table().forEach([&](MoxAttr const& attribute) {
-    if (!attribute.argument || !attribute.type->target) return;
+  entity.fwkType()->table().forEachArgument([&](MoxAttr const& attribute) {
+    if (!attribute.type->target) return;
     if (Entity* const target = attribute.type->target(attribute.field(&entity))) visit(*target);
   });
 }
@@ -24,8 +26,7 @@ void writeConstructorArguments(Ptr<NboAttrLog::Out> const& out, Entity& entity,
                                EntityCollection const* members, IdOf const& idOf) {
   TypeTable const& table = entity.fwkType()->table();
   if (members ? members->takesName() : !table.isNameless) out << entity.moxName();
-  table.forEach([&](MoxAttr const& attribute) {
-    if (!attribute.argument) return;
+  table.forEachArgument([&](MoxAttr const& attribute) {
     void const* const value = attribute.field(&entity);
     if (!attribute.type->target) return attribute.type->write(out, value);
     Entity const* const target = attribute.type->target(value);
@@ -59,51 +60,19 @@ class ReceivedArguments {
   NboAttrLog::EntityId unknownId() const { return unknownId_; }
 
   /// Whether the entity is of exactly that type and was made with the same ones, bit for bit.
-  bool equal(TypeTable const& type, Entity& entity, bool butForReferences = false) const {
-    if (&entity.fwkType()->table() != &type) return false;
-    bool equal = !hasName_ || entity.moxName() == name_;
-    auto other = others_.begin();
-    type.forEach([&](MoxAttr const& attribute) {
-      if (!attribute.argument) return;
-      void const* const held = attribute.field(&entity);
-      bool const isDouble = &attribute.type->table() == &tableOf<double>();
-      if (!butForReferences || !attribute.type->target) {
-        equal &= isDouble ? std::memcmp(held, *other, sizeof(double)) == 0
-                          : attribute.type->equals(held, *other);
-      }
-      ++other;
-    });
-    return equal;
-  }
+  bool equal(TypeTable const& type, Entity& entity) const;
+  /// The same, whatever its references point to.
+  bool equalButForReferences(TypeTable const& type, Entity& entity) const;
   /// Whether find-or-create would find the entity by them. It finds none by a NaN.
-  bool find(TypeTable const& type, Entity& entity) const {
-    bool found = equal(type, entity);
-    auto other = others_.begin();
-    type.forEach([&](MoxAttr const& attribute) {
-      if (attribute.argument && found)
-        found = attribute.type->equals(attribute.field(&entity), *other++);
-    });
-    return found;
-  }
+  bool find(TypeTable const& type, Entity& entity) const;
 
  private:
+  using Match = bool (*)(ValueOps const& type, void const* held, void const* received);
+
   ReceivedArguments(TypeTable const& table, bool hasName, NboAttrLog::In* in,
-                    Targets const& targets)
-      : hasName_(hasName), name_(hasName ? in->nextString() : String8()) {
-    table.forEach([&](MoxAttr const& attribute) {
-      if (!attribute.argument) return;
-      void* const value = values_.emplace_back(*attribute.type).get();
-      others_.push_back(value);
-      if (!attribute.type->target) {
-        attribute.type->read(value, in);
-        if (attribute.type->check) attribute.type->check(value);
-      } else if (NboAttrLog::EntityId const id = in->nextEntityId()) {
-        Entity* const target = targets ? targets(id, attribute.type->table()) : nullptr;
-        attribute.type->targetIs(value, target);
-        if (!target) unknownId_ = id;
-      }
-    });
-  }
+                    Targets const& targets);
+  /// Whether the entity has that type and this name, and each of its other arguments matches.
+  bool all(Match matches, TypeTable const& type, Entity& entity) const;
 
   bool const hasName_;
   Name const name_;

@@ -14,7 +14,8 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   }
   bool const differs = known && !member.fits(*known->entity());
   // A target of its arguments has lost its id, so the two ends have different entities for it.
-  bool const isStale = differs && member.arguments.equal(member.type, *known->entity(), true);
+  bool const isStale =
+      differs && member.arguments.equalButForReferences(member.type, *known->entity());
   if (differs && !isStale && (!isHere || isOwn(member.id))) {
     throwRangeException("an announcement under the id of another entity");
   }
