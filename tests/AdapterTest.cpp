@@ -3,9 +3,9 @@
 
 #include <cmath>
 
-#include "tests/LogFixture.h"
 #include "tests/Outcome.h"
 #include "tests/Records.h"
+#include "tests/WeakReactor.h"
 #include "tests/models/Measuring.h"
 
 namespace {
@@ -17,25 +17,19 @@ using ChannelEntry = Adapter::ChannelEntry;
 using Mox::AttributeId;
 using Mox::Entity;
 using Mox::NboAttrLog::In;
-using Mox::NboAttrLog::Out;
 using Numbers = std::vector<AttributeId>;
 using Stp::InstanceId;
 
-/// Runs an action at the first change that it hears of, or at the first of one attribute.
-struct Once : Entity::NotifieeConst {
-  Once(Entity& watched, std::function<void()> what, AttributeId at = 0)
-      : action(std::move(what)), only(at) {
-    isWeakReferenceIs(true);
-    isRegisteredNotifieeIs(true);
-    notifierIs(Ptr<Mox::PtrInterface const>(&watched));
-  }
-  void changed(AttributeId id, void const*) override {
-    if (action && (!only || id == only)) std::exchange(action, nullptr)();
+/// Runs an action at the first change that it hears of.
+struct Once : WeakReactor<Entity::NotifieeConst> {
+  Once(Entity& watched, std::function<void()> what)
+      : WeakReactor(watched), action(std::move(what)) {}
+  void changed(AttributeId, void const*) override {
+    if (action) std::exchange(action, nullptr)();
   }
   void onNotificationException(AttributeId) override { ADD_FAILURE() << "the action has failed"; }
 
   std::function<void()> action;
-  AttributeId const only;
 };
 
 /// A published tree with a reference, and a second connection that publishes nothing.
@@ -72,7 +66,7 @@ class Adapters : public LogTest {
   /// The peer's adapter for an entity, and its copy; null if the entity has no id there.
   static Adapter* peerOf(Entity const& entity, Connection const& from, Connection const& to) {
     Ptr<Adapter> const own = entity.moxNboAttrLogSa(from.out());
-    return own ? to.streamDemuxer().adapter(own->entityId() ^ 2) : nullptr;
+    return own ? to.streamDemuxer().adapter(fromPeer(own->entityId())) : nullptr;
   }
   Adapter* peerOf(Entity const& entity) const { return peerOf(entity, *publisher, *replica); }
   template <class T>
@@ -95,8 +89,7 @@ class Adapters : public LogTest {
   /// The attribute numbers of what the publisher writes now, which the replica then reads.
   Numbers said() {
     Numbers numbers;
-    Bytes const bytes = written(*publisher);
-    replica->receivedIs(bytes);
+    Bytes const bytes = carry(*publisher, *replica);
     for (Record const& one : recordsOf(bytes)) {
       if (one.entity) numbers.push_back(one.attribute);
     }
@@ -295,7 +288,7 @@ TEST_F(Adapters, HoldAnEntityWithoutAnOwnerUnlessTheyAreWeak) {
     auto const id = alone->entityId(log());
     alone = nullptr;
     sync();
-    EXPECT_EQ(replica->streamDemuxer().adapter(id ^ 2) != nullptr, flags == 0);
+    EXPECT_EQ(replica->streamDemuxer().adapter(fromPeer(id)) != nullptr, flags == 0);
   }
 }
 
@@ -459,7 +452,7 @@ TEST_F(Adapters, CheckAndAnswerARecordThatIsHandedIn) {
   published->entityIs(bridge);
   start();
   std::string const before = describe(*published);
-  auto const idOf = [&](Entity const& entity) { return number(entity.entityId(log()) ^ 2, 8); };
+  auto const idOf = [&](Entity const& entity) { return number(fromPeer(id(entity)), 8); };
   struct {
     char const* what;
     Entity& entity;
@@ -646,8 +639,8 @@ TEST_F(Adapters, MakeAMemberAnewUnderItsIdForAnotherArgument) {
   EXPECT_EQ(copy(msti), before);
 
   // The end that gave the id knows better.
-  publisher->receivedIs(
-      record(root->entityId(log()) ^ 2, 259, text("Mst1") + number(2, 2) + number(id ^ 2, 8), 151));
+  publisher->receivedIs(record(fromPeer(root->entityId(log())), 259,
+                               text("Mst1") + number(2, 2) + number(fromPeer(id), 8), 151));
   EXPECT_EQ(publisher->counters().refused, 1u);
   EXPECT_EQ(root->mstiConfig("Mst1"), msti);
 

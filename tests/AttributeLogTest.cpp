@@ -1,9 +1,11 @@
+// The attribute log between two sound ends: what is written when, what is owed, and what reactors
+// may do meanwhile.
+
 #include <functional>
 #include <set>
-#include <sstream>
 
-#include "Mox/base/Trace.h"
 #include "tests/LogFixture.h"
+#include "tests/Traced.h"
 
 namespace {
 
@@ -19,12 +21,9 @@ using Adapter = Mox::NboAttrLog::StreamAdapter;
 using PortMode = Stp::PortModeConfig::PortMode;
 
 /// A log with so little room that one record fills it.
-Connection::Options const narrow = [] {
-  Connection::Options options;
-  options.room = 1;
-  return options;
-}();
+Connection::Options const narrow = {.room = 1};
 
+/// Runs its action whenever it hears of the hello time.
 struct Teller : Stp::PortConfig::Notifiee {
   void onPortHelloTime() override { action(*this); }
   std::function<void(Teller&)> action;
@@ -239,7 +238,7 @@ TEST_F(AttributeLog, SendsWhatAReactorChangesButNoEcho) {
   auto const teller = Mox::watch<Teller>(replicas->entity("Et1"));
   teller->action = [](Teller& self) { self.notifier()->restrictedTcnIs(true); };
   port->portHelloTimeIs(5);
-  replica->receivedIs(written(*publisher));
+  deliver(*publisher, *replica);
   std::vector<Mox::AttributeId> back;
   Bytes const bytes = written(*replica);
   for (Record const& record : recordsOf(bytes)) back.push_back(record.attribute);
@@ -250,25 +249,20 @@ TEST_F(AttributeLog, SendsWhatAReactorChangesButNoEcho) {
 }
 
 TEST_F(AttributeLog, RefusesWhatAReadOnlyEndChanges) {
-  Connection::Options options;
-  options.flags = Adapter::readOnly;
-  connect(options);
+  connect({.flags = Adapter::readOnly});
   sync();
-  std::ostringstream trace;
-  Mox::traceStreamIs(&trace);
-  replicaOf<Stp::PortConfig>("Et1")->portHelloTimeIs(5);
-  Mox::traceStreamIs(nullptr);
-  EXPECT_TRUE(written(*replica).empty());
-  EXPECT_NE(trace.str().find("390"), std::string::npos) << trace.str();
+  {
+    test::Traced const trace;
+    replicaOf<Stp::PortConfig>("Et1")->portHelloTimeIs(5);
+    EXPECT_TRUE(written(*replica).empty());
+    EXPECT_NE(trace.str().find("390"), std::string::npos) << trace.str();
+  }
 
-  options.flags = Adapter::readOnlyRemote;
-  options.peerName = "cli";
-  connect(options);
+  connect({.flags = Adapter::readOnlyRemote, .peerName = "cli"});
   sync();
-  Mox::traceStreamIs(&trace);
+  test::Traced const trace;
   replicaOf<Stp::PortConfig>("Et1")->portHelloTimeIs(6);
   sync();
-  Mox::traceStreamIs(nullptr);
   EXPECT_EQ(port->portHelloTime(), 2u);
   EXPECT_NE(trace.str().find("write-update from readonly proxy: published/Et1 peerName: cli"),
             std::string::npos)
@@ -345,7 +339,7 @@ TEST_F(AttributeLog, LetsNoBusyEntityStarveTheOthers) {
   fill();
   quiet->portHelloTimeIs(9);
   for (int round = 0; round < 3; ++round) {
-    replica->receivedIs(written(*publisher));
+    deliver(*publisher, *replica);
     fill();
   }
   EXPECT_EQ(replicaOf<Stp::PortConfig>("Et2")->portHelloTime(), 9u);
@@ -572,8 +566,7 @@ TEST_F(AttributeLog, LetsReplicasGoThatTheirPublisherMarkedNondestructing) {
 }
 
 TEST_F(AttributeLog, ServesSeveralPeersAndBothDirections) {
-  Mox::NboAttrLog::Connection::Options options;
-  options.flags = Adapter::readOnly | Adapter::readOnlyRemote;
+  Connection::Options const options = {.flags = Adapter::readOnly | Adapter::readOnlyRemote};
   auto const other = make<Mox::Dir>("other");  // what the second peer publishes
   auto const others = make<Mox::Dir>("others");
   auto const secondReplicas = make<Mox::Dir>("second");
@@ -583,8 +576,8 @@ TEST_F(AttributeLog, ServesSeveralPeersAndBothDirections) {
   auto const talk = [&] {
     sync();
     for (int i = 0; i < 4; ++i) {
-      there.receivedIs(written(here));
-      here.receivedIs(written(there));
+      deliver(here, there);
+      deliver(there, here);
     }
   };
   connect();
@@ -608,8 +601,8 @@ TEST_F(AttributeLog, RelaysFromProcessToProcess) {
   Connection to(nullptr, third);
   auto const relay = [&] {
     sync();
-    to.receivedIs(written(from));
-    from.receivedIs(written(to));
+    deliver(from, to);
+    deliver(to, from);
   };
   relay();
   instance->mstiConfigIs("Mst1", Stp::InstanceId(1))->mstiPortConfigIs("Et1");
@@ -620,46 +613,5 @@ TEST_F(AttributeLog, RelaysFromProcessToProcess) {
   relay();
   EXPECT_FALSE(third->entity("Et1"));
 }
-
-// The address sanitizer has an allocator of its own.
-#ifndef __SANITIZE_ADDRESS__
-
-std::size_t allocations = 0;
-
-}  // namespace
-
-extern "C" void* __libc_malloc(std::size_t size);
-// The libraries are to call it too.
-extern "C" [[gnu::visibility("default")]] void* malloc(std::size_t size) noexcept {
-  ++allocations;
-  return __libc_malloc(size);
-}
-
-namespace {
-
-TEST_F(AttributeLog, AllocatesNothingForAChangeAtEitherEnd) {
-  connect();
-  sync();
-  auto const teller = Mox::watch<Teller>(replicas->entity("Et1"));
-  int heard = 0;
-  teller->action = [&](Teller&) { ++heard; };
-  auto const change = [&](int times) {
-    for (int i = 0; i < times; ++i) {
-      port->portHelloTimeIs(port->portHelloTime() % 10 + 1);
-      port->restrictedRoleIs(!port->restrictedRole());
-      if (i % 16 != 15) continue;
-      auto const bytes = publisher->toSend();
-      replica->receivedIs(bytes);
-      publisher->sentIs(bytes.size());
-    }
-  };
-  change(160);  // the buffers grow
-  std::size_t const before = allocations;
-  change(1600);
-  EXPECT_EQ(allocations, before);
-  EXPECT_EQ(heard, 1760);
-}
-
-#endif
 
 }  // namespace

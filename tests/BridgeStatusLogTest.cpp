@@ -11,50 +11,22 @@
 #include "Stp/StpHw.h"
 #include "Stp/StpProtoStatus.h"
 #include "Stp/StpStatus.h"
-#include "tests/LogFixture.h"
 #include "tests/Records.h"
 
 namespace {
 
 using Bridging::VlanId;
 using Movra::IntfId;
-using Mox::GenericIf;
-using Mox::String8;
 using namespace test;
-using Op = GenericIf::AttributeOp;
 
 class BridgeLog : public LogTest {
  protected:
   BridgeLog() { published->entityIs(status); }
 
-  std::uint64_t id(Mox::Entity const& entity) const {
-    return publisher->streamDemuxer().adapter(entity)->entityId();
-  }
   Ptr<Stp::Status> copy() const { return replicaOf<Stp::Status>("bridge"); }
 
   Ptr<Stp::Status> const status = Stp::statusFactory("bridge");
 };
-
-TEST_F(BridgeLog, RecordsOfAMembershipCarryItsIdAndNoName) {
-  connect();
-  sync();
-  IntfId const port("Po 1");
-  auto const member = status->vlanMembershipIs(port);
-  Bytes const announcement = written(*publisher);
-  EXPECT_EQ(recordsOf(announcement).at(0).attribute, 275);
-  EXPECT_EQ(recordsOf(announcement).at(0).payload, text("Po 1") + number(id(*member), 8));
-  replica->receivedIs(announcement);
-  sync();
-  EXPECT_EQ(copy()->vlanMembership(port)->name(), "'Po 1'");
-
-  // Flag 1 and length 0, which `record` writes: a VLAN id is no plain number.
-  member->vidsIs(VlanId(30), false);
-  member->vidsDel(VlanId(30));
-  EXPECT_EQ(written(*publisher), record(id(*member), 259, number(30, 2) + Bytes{0}) +
-                                     record(id(*member), -259, number(30, 2)));
-  status->vlanMembershipDel(port);
-  EXPECT_EQ(written(*publisher), record(id(*status), -275, text("Po 1")));
-}
 
 TEST_F(BridgeLog, AMembershipOutsideItsCollectionGoesByItsName) {
   published->entityIs(make<Stp::VlanMembership>("uplink", IntfId("Po 1")));
@@ -99,81 +71,13 @@ TEST_F(BridgeLog, AWalkThatStopsOnVlanOneGoesOnFromThere) {
   connect({.room = 1});  // it stops in front of every record
   std::vector<Bytes> sent;
   for (int round = 0; round < 200; ++round) {
-    Bytes const bytes = written(*publisher);
-    for (Record const& one : recordsOf(bytes)) {
+    for (Record const& one : recordsOf(carry(*publisher, *replica))) {
       if (one.attribute == 259) sent.push_back(one.payload);
     }
-    replica->receivedIs(bytes);
     deliver(*replica, *publisher);
   }
   EXPECT_EQ(sent, expected);
   expectInStep();
-}
-
-TEST_F(BridgeLog, TwoTextsThatAreHalfSentAtOnceArriveWhole) {
-  struct Watch : Stp::Status::Notifiee {
-    void onMstpConfigName() override { names.push_back(notifier()->mstpConfigName()); }
-    void onOverriddenBy() override { overriders.push_back(notifier()->overriddenBy()); }
-    std::vector<String8> names, overriders;
-  };
-  auto const longText = [](char first, std::size_t pieces) {
-    std::string text(pieces * Mox::NboAttrLog::maxPiece - 1, ' ');
-    for (std::size_t i = 0; i < text.size(); ++i) text[i] = static_cast<char>(first + i % 7);
-    return String8(text);
-  };
-  struct {
-    char const* what;
-    std::size_t namePieces;
-    bool changesName, changesOverrider;
-  } const cases[] = {{"the first is finished first", 4, false, false},
-                     {"the second is finished first", 9, false, false},
-                     {"the first starts again", 4, true, false},
-                     {"the second starts again", 4, false, true}};
-  for (auto const& [what, namePieces, changesName, changesOverrider] : cases) {
-    SCOPED_TRACE(what);
-    status->mstpConfigNameIs("");
-    status->overriddenByIs("");
-    connect({.room = 100});
-    sync();
-    auto const watch = Mox::watch<Watch>(copy());
-    status->mstpConfigNameIs(longText('a', namePieces));
-    status->overriddenByIs(longText('A', 6));
-    std::set<Mox::AttributeId> begun;
-    for (int round = 0; round < 10 && !(begun.contains(260) && begun.contains(271)); ++round) {
-      Bytes const bytes = written(*publisher);
-      for (Record const& one : recordsOf(bytes)) begun.insert(one.attribute);
-      replica->receivedIs(bytes);
-    }
-    ASSERT_TRUE(begun.contains(260) && begun.contains(271));
-    ASSERT_TRUE(watch->names.empty() && watch->overriders.empty());
-
-    if (changesName) status->mstpConfigNameIs(longText('h', 3));
-    if (changesOverrider) status->overriddenByIs(longText('H', 3));
-    sync();
-    EXPECT_TRUE(watch->names == std::vector{status->mstpConfigName()});
-    EXPECT_TRUE(watch->overriders == std::vector{status->overriddenBy()});
-    EXPECT_EQ(replica->counters().refused, 0u);
-  }
-}
-
-TEST_F(BridgeLog, FinishingOrDroppingATextLeavesAnOpenWalkAlone) {
-  status->vlanMembershipDesiredIs(IntfId("Et1"), true);
-  status->vlanMembershipDesiredIs(IntfId("Et2"), true);
-  connect();
-  sync();
-  std::uint64_t const bridge = id(*status);
-  auto const marker = [&](unsigned attribute, unsigned char type) {
-    return record(bridge, 137, number(attribute, 4) + Bytes{type} + number(0, 4));
-  };
-  replica->receivedIs(marker(274, 0) + record(bridge, 260, Bytes{1} + text("reg")) +
-                      record(bridge, 271, Bytes{1} + text("dropped")) + marker(271, 1) +
-                      record(bridge, 274, text("Et1") + Bytes{1}) +
-                      record(bridge, 260, Bytes{2} + text("ion")) + marker(274, 2));
-  EXPECT_EQ(replica->counters().refused, 0u);
-  EXPECT_EQ(copy()->mstpConfigName(), "region");
-  EXPECT_EQ(copy()->overriddenBy(), "");
-  EXPECT_TRUE(copy()->vlanMembershipDesired(IntfId("Et1")));
-  EXPECT_EQ(copy()->vlanMembershipDesired().members(), 1u);
 }
 
 TEST_F(BridgeLog, RefusesBadRecordsAndAppliesTheGoodOneBehindThem) {
@@ -282,87 +186,6 @@ TEST_F(BridgeLog, AnotherProcessTellsWhetherARestartIsRecent) {
   close(sockets[0]);
   ASSERT_TRUE(WIFEXITED(result));
   EXPECT_EQ(WEXITSTATUS(result), (1 * 4 + 2) * 4 + 2);
-}
-
-/// A forwarding plane that notes what it is asked.
-class ForwardingPlane : public LogTest {
- protected:
-  struct Hw : Stp::Hw {
-    using Stp::Hw::Hw;
-    Ptr<Stp::MstiHw> mstiHwIs(Mox::Name name) override {
-      calls += "is " + name + ", ";
-      return Stp::Hw::mstiHwIs(name);
-    }
-    Ptr<Stp::MstiHw> mstiHwDel(Mox::Name name) override {
-      calls += "del " + name + ", ";
-      return Stp::Hw::mstiHwDel(name);
-    }
-    Ptr<Stp::MstiHw> mstiHwDel(MstiHwCollection::Iterator& at) override {
-      calls += "del at " + at->name() + ", ";
-      return Stp::Hw::mstiHwDel(at);
-    }
-    void mstiHwNotify(Mox::Name name) override {
-      calls += "notify " + name + ", ";
-      Stp::Hw::mstiHwNotify(name);
-    }
-    String8 calls;
-  };
-  struct Port : Stp::MstiPortHw {
-    using Stp::MstiPortHw::MstiPortHw;
-    void portStateIs(Stp::PortState state) override {
-      calls += stringValue(state) + ", ";
-      Stp::MstiPortHw::portStateIs(state);
-    }
-    void activeIs(bool active) override {
-      calls += active ? "on, " : "off, ";
-      Stp::MstiPortHw::activeIs(active);
-    }
-    String8 calls;
-  };
-
-  std::string calls() {
-    return (std::exchange(hw->calls, "") + std::exchange(port->calls, "")).data();
-  }
-
-  Ptr<Hw> const hw = make<Hw>("hw");
-  Ptr<Port> const port = make<Port>("port");
-};
-
-TEST_F(ForwardingPlane, CallersAndReflectionGoThroughItsOverrides) {
-  Stp::Hw& plain = *hw;
-  plain.mstiHwIs("Mst1");
-  plain.mstiHwDelAll();
-  static_cast<Stp::MstiPortHw&>(*port).activeIs(true);
-  EXPECT_EQ(calls(), "is Mst1, notify Mst1, del at Mst1, notify Mst1, on, ");
-
-  auto const wrapper = Mox::MoxType::genericIf(hw.get(), false);
-  Ptr<GenericIf> const name = Mox::Name::_fwkType()->genericIf("Mst2", false);
-  wrapper->attributeOp({258, Op::write}, nullptr, make<GenericIf::List_>(GenericIf::List{name}));
-  wrapper->attributeOp({258, Op::del}, name, nullptr);
-  Mox::MoxType::genericIf(port.get(), false)
-      ->attributeOp({258, Op::write}, nullptr,
-                    Stp::_fwkType_PortState()->genericIf("learning", false));
-  EXPECT_EQ(calls(), "is Mst2, notify Mst2, del Mst2, notify Mst2, learning, ");
-}
-
-TEST_F(ForwardingPlane, RecordsAndSweepsGoThroughItsOverrides) {
-  auto const wanted = Stp::hwFactory("hw");
-  auto const wantedPort = Stp::mstiPortHwFactory("port");
-  published->entityIs(wanted);
-  published->entityIs(wantedPort);
-  replicas->entityIs(hw);
-  replicas->entityIs(port);
-  hw->newMstiHw("Stale");
-  connect();
-  sync();
-  EXPECT_EQ(calls(), "del Stale, notify Stale, discarding, off, ");
-
-  wanted->mstiHwIs("Mst1");
-  wanted->mstiHwDel("Mst1");
-  wantedPort->portStateIs(Stp::PortState::forwarding);
-  wantedPort->activeIs(true);
-  sync();
-  EXPECT_EQ(calls(), "is Mst1, notify Mst1, del Mst1, notify Mst1, forwarding, on, ");
 }
 
 }  // namespace

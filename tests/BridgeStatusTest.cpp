@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cmath>
 
 #include "Mox/base/Time.h"
@@ -11,11 +10,10 @@
 #include "Stp/StpProtoStatus.h"
 #include "Stp/StpStatus.h"
 #include "tests/Outcome.h"
-#include "tests/models/Keyed.h"
+#include "tests/Reflection.h"
 
 namespace {
 
-using Bridging::VlanId;
 using Movra::IntfId;
 using Mox::GenericIf;
 using Mox::make;
@@ -23,15 +21,10 @@ using Mox::MoxAttr;
 using Mox::MoxType;
 using Mox::Ptr;
 using Mox::String8;
+using test::list;
+using test::Reports;
+using test::wrap;
 using Op = GenericIf::AttributeOp;
-
-template <class T>
-Ptr<GenericIf> wrap(T const& value) {
-  return Mox::tableOf<T>().type()->genericIf(&value, false);
-}
-Ptr<GenericIf> listOf(GenericIf::List const& arguments) {
-  return make<GenericIf::List_>(arguments);
-}
 
 /// "258 U32 count = 0", or for a collection "259 Bool flags[U16]".
 std::string line(Mox::Entity& entity, MoxAttr const& attribute) {
@@ -140,7 +133,7 @@ TEST(BridgeStatus, OnlyMembersHaveAKeyAndOnlySomeTypesAreMadeByName) {
     std::string const expected =
         isMadeByName ? "x" : "Mox::TypeException: " + std::string(type->name().view());
     EXPECT_EQ(outcome([&] { return type->newEntity("x")->name(); }), expected);
-    Ptr<GenericIf> const arguments = listOf({wrap(Mox::Name("x"))});
+    Ptr<GenericIf> const arguments = list({wrap(Mox::Name("x"))});
     EXPECT_EQ(outcome([&] { return type->genericIf(arguments.get(), false)->name(); }), expected);
   }
   EXPECT_EQ(Mox::Dir::_fwkType()->attr("fwkKey"), nullptr);
@@ -177,33 +170,6 @@ TEST(BridgeStatus, TheTwoTypesNamedStatusRefuseEachOther) {
     Ptr<GenericIf> const wrapper = MoxType::genericIf(one->newEntity("x"), false);
     EXPECT_NE(wrapper->voidPtrIs(one), nullptr);
     EXPECT_THROW(wrapper->voidPtrIs(other), Mox::TypeException);
-  }
-}
-
-TEST(IntfId, PrintsInQuotesOnlyWhatWouldNotReadBackWithout) {
-  for (auto const& [name, text] : {std::pair{"Et1", "Et1"},
-                                   {"Ethernet3/1.100", "Ethernet3/1.100"},
-                                   {"it's\\", "it's\\"},
-                                   {"", "''"},
-                                   {"Po 1", "'Po 1'"},
-                                   {"Et1:2", "'Et1:2'"},
-                                   {"'Et1'", R"('\'Et1\'')"}}) {
-    EXPECT_EQ(valueToStrep(IntfId(name)), text);
-    EXPECT_EQ(Mox::strepToValue<IntfId>(text), IntfId(name));
-  }
-  EXPECT_EQ(Mox::strepToValue<IntfId>("'Et1'"), IntfId("Et1"));
-  EXPECT_EQ(IntfId(), IntfId(""));
-  EXPECT_LT(IntfId("Et1"), IntfId("Et2"));
-}
-
-TEST(VlanId, StartsAtOneAndStoresAnyNumber) {
-  EXPECT_EQ(valueToStrep(VlanId()), "1");
-  EXPECT_EQ(Mox::strepToValue<VlanId>("4095"), VlanId(4095));
-  for (auto const& [number, isTaken] :
-       {std::pair{0, false}, {1, true}, {4094, true}, {4095, false}}) {
-    VlanId const vlan(static_cast<std::uint16_t>(number));
-    EXPECT_EQ(outcome([&] { return vlan.moxCheck(), "taken"; }),
-              isTaken ? "taken" : "Mox::RangeException: VlanId::value < 1 or > 4094 not allowed");
   }
 }
 
@@ -249,7 +215,7 @@ TEST(BridgeStatus, ReflectionMakesFindsWalksAndRemovesAMembershipByItsId) {
   IntfId const id("Po 1");
   status->vlanMembershipIs(IntfId("'Po 1'"));  // its id is the other one's name
 
-  Ptr<GenericIf> const made = wrapper->attributeOp({275, Op::write}, nullptr, listOf({wrap(id)}));
+  Ptr<GenericIf> const made = wrapper->attributeOp({275, Op::write}, nullptr, list({wrap(id)}));
   auto const member = status->vlanMembership(id);
   ASSERT_NE(member, nullptr);
   String8 const reference = made->strRep();
@@ -271,9 +237,9 @@ TEST(BridgeStatus, ReflectionMakesFindsWalksAndRemovesAMembershipByItsId) {
   Ptr<GenericIf> const name = wrap(member->name());
   EXPECT_EQ(refusal(Op::read, nullptr, nullptr), "Mox::TypeException: intfId");
   EXPECT_EQ(refusal(Op::del, name, nullptr), "Mox::TypeException: Name");
-  EXPECT_EQ(refusal(Op::write, nullptr, listOf({})), "Mox::TypeException: intfId");
-  EXPECT_EQ(refusal(Op::write, nullptr, listOf({name, wrap(id)})), "Mox::TypeException: Name");
-  EXPECT_EQ(refusal(Op::write, nullptr, listOf({wrap(id), wrap(id)})),
+  EXPECT_EQ(refusal(Op::write, nullptr, list({})), "Mox::TypeException: intfId");
+  EXPECT_EQ(refusal(Op::write, nullptr, list({name, wrap(id)})), "Mox::TypeException: Name");
+  EXPECT_EQ(refusal(Op::write, nullptr, list({wrap(id), wrap(id)})),
             "Mox::UnknownArgException: vlanMembership");
   EXPECT_EQ(outcome([&] { return wrapper->attributeIteratorKeyConst(275, nullptr), "taken"; }),
             "Mox::TypeException: intfId");
@@ -367,42 +333,15 @@ TEST(BridgeStatus, ReflectionChangesPortCountersAsAWhole) {
 
   counters->attributeOp({6, Op::write}, nullptr, wrap(std::nan("")));
   EXPECT_EQ(ask(Op::equal, counters), "false");
-  Ptr<GenericIf> const arguments = listOf({wrap(1u)});
+  Ptr<GenericIf> const arguments = list({wrap(1u)});
   EXPECT_EQ(outcome([&] { return counters->type()->genericIf(arguments.get(), false)->strRep(); }),
             "Mox::UnknownArgException: PortCounters");
 }
 
-TEST(KeyedMembers, TheKeyNeedNotBeTheOnlyArgument) {
-  auto const shelf = Keyed::shelfFactory("shelf");
-  auto const slot = shelf->slotIs("top", 7);
-  EXPECT_EQ(slot->name(), "7");
-  EXPECT_EQ(shelf->slot(7), slot);
-  EXPECT_EQ(shelf->slotIs("top", 7), slot);
-  EXPECT_THROW(shelf->slotIs("bottom", 7), Mox::NameInUseException);
-}
-
-TEST(Now, IsTheMachinesMonotonicClock) {
-  auto const steady = [] {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch())
-        .count();
-  };
-  constexpr double rounding = 1e-6;
-  double const before = steady();
-  double const now = Mox::now();
-  EXPECT_GE(now, before - rounding);
-  EXPECT_LE(now, steady() + rounding);
-}
-
 TEST(BridgeStatus, ARestartIsRecentForTwoMinutes) {
-  struct Client : Mox::GenericIfEntity::Client {
-    void onAttribute(Mox::AttributeId id, Ptr<GenericIf const> const&) override {
-      heard.insert(id);
-    }
-    std::set<Mox::AttributeId> heard;
-  };
   auto const status = Stp::statusFactory("bridge");
   auto const wrapper = make<Stp::Status::GenericIf_>(status, false);
-  auto const client = make<Client>();
+  auto const client = make<Reports>();
   wrapper->clientIs(client);
   for (auto const& [ago, isRecent] :
        {std::pair{0.0, true}, {120.0, false}, {100.0, true}, {std::nan(""), false}}) {
@@ -411,15 +350,15 @@ TEST(BridgeStatus, ARestartIsRecentForTwoMinutes) {
     EXPECT_EQ(wrapper->attributeOp({268, Op::read}, nullptr, nullptr)->strRep(),
               Mox::valueToStrep(isRecent));
   }
-  EXPECT_EQ(client->heard, std::set{264});
+  EXPECT_EQ(client->take(), "264, 264, 264, 264, ");
 
   // Several changes that were held back are reported as all that there is to report.
   wrapper->isHeldBackIs(true);
   status->lastRestartIs(0);
   status->stableIs(true);
   wrapper->isHeldBackIs(false);
-  EXPECT_TRUE(client->heard.contains(263));
-  EXPECT_FALSE(client->heard.contains(268));
+  EXPECT_NE(client->heard.find("263, "), std::string::npos);
+  EXPECT_EQ(client->heard.find("268, "), std::string::npos);
 }
 
 }  // namespace

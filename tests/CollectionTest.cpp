@@ -9,6 +9,7 @@
 #include "Stp/StpConfig.h"
 #include "tests/Outcome.h"
 #include "tests/RandomModel.h"
+#include "tests/WeakReactor.h"
 
 namespace Stp {
 namespace {
@@ -21,13 +22,9 @@ using PortMode = PortModeConfig::PortMode;
 
 /// Writes down the keys that it hears, then does what the test asks of it.
 template <class Base>
-class Keys : public Base {
+class Keys : public test::WeakReactor<Base> {
  public:
-  explicit Keys(Mox::Entity& entity) {
-    this->isWeakReferenceIs(true);
-    this->isRegisteredNotifieeIs(true);
-    this->notifierIs(Ptr<Mox::PtrInterface const>(&entity));
-  }
+  using test::WeakReactor<Base>::WeakReactor;
   std::string take() { return std::exchange(heard_, ""); }
 
   std::function<void()> then;

@@ -5,11 +5,11 @@
 #include "Stp/StpStatus.h"
 #include "tests/Outcome.h"
 #include "tests/Records.h"
+#include "tests/Reflection.h"
 
 namespace {
 
 namespace Input = Stp::Input;
-using Mox::GenericIf;
 using Mox::make;
 using Mox::MoxType;
 using Mox::Name;
@@ -19,14 +19,9 @@ using test::Bytes;
 using test::number;
 using test::text;
 using test::operator+;
-using Op = GenericIf::AttributeOp;
-
-template <class T>
-Ptr<GenericIf> wrap(T const& value) {
-  return Mox::valueOps<T>.table().type()->genericIf(&value, true);
-}
-
-Ptr<GenericIf> list(GenericIf::List const& arguments) { return make<GenericIf::List_>(arguments); }
+using test::list;
+using test::wrap;
+using Op = Mox::GenericIf::AttributeOp;
 
 struct Declared {
   char const* type;
@@ -120,6 +115,57 @@ TEST(Config, TypesStartAsDeclared) {
   }
 }
 
+// The names, numbers and first values of the bridge's ports and instances; "-" is a collection.
+std::map<std::string, std::string> const portsAndInstances = {
+    {"PortConfigBase",
+     "258 extPathCost 0, 259 defaultAdminPointToPoint 'autoDetect', "
+     "260 adminPointToPointMac 'autoDetect', 261 adminEdgePort false, "
+     "262 adminEdgePortDefault false, 263 autoEdgePort true, 264 autoEdgePortDefault true, "
+     "265 networkPort false, 266 networkPortDefault false, 267 mcheckVer 0, "
+     "268 bpduguard 'bpduguardDefault', 269 bpdufilter 'bpdufilterDefault', "
+     "270 guard 'guardDefault', 271 rateLimitEnabled 'rateLimitDefault', 272 rateLimitInterval 0, "
+     "273 rateLimitMaxCount 0, 274 portPriority 128, 275 spanTreeLogging 'loggingUseGlobal', "
+     "276 spanTreeLoggingDefault 'loggingUseGlobal', 277 acceptTaggedPdu false, "
+     "278 acceptTaggedPduDefault false, 279 allowedTag 0, 280 allowedTagDefault 0, "},
+    {"PortConfig",
+     "386 portNumber 0, 387 addr 00:00:00:00:00:00, 388 portChannelGuardEligible false, "
+     "389 linkPathCost 2000, 390 portHelloTime 2, 391 minPortHelloTime 1, 392 maxPortHelloTime 10, "
+     "393 defaultPortHelloTime 2, 394 restrictedRole false, 395 restrictedTcn false, "},
+    {"PortModeConfig", "258 portMode -, "},
+    {"MstiPortConfigBase", "258 intPathCost 0, 259 portPriority 255, "},
+    {"MstiPortConfig", "386 enabled false, 387 enabledNonce 0, 388 portStateReflected false, "},
+    {"MstiConfigBase", "258 instanceId 7, 259 bridgePriority 32768, "},
+    {"MstiConfig", "386 enabled false, 387 mstiPortConfig -, "},
+    {"StpiPortConfigBase", "258 extPathCost 0, "},
+    {"StpiPortConfig",
+     "386 useIeeeBpdus false, 387 usePvstBpdus false, 388 vlanId 0, 389 untagged false, "
+     "390 portMode 'portModeUnknown', 391 mstiPortConfig -, "},
+    {"StpiConfig", "258 stpiPortConfig -, 259 mstiConfig -, "},
+};
+
+TEST(Config, PortsAndInstancesStartFromTheirDefaults) {
+  Stp::InstanceId const instance(7);
+  void const* const arguments[] = {&instance};
+  for (auto const& [name, attributes] : portsAndInstances) {
+    MoxType const* const type = MoxType::typeNode(("Stp::" + name).c_str());
+    ASSERT_NE(type, nullptr) << name;
+    Ptr<Mox::Entity> const entity = type->table().make("new", arguments);
+    std::ostringstream found;
+    for (Mox::MoxAttr const& attribute : type->table().attributes) {
+      found << attribute.id << " " << attribute.name << " "
+            << (attribute.isCollection() ? String8("-")
+                                         : attribute.type->text(attribute.field(entity.get())))
+            << ", ";
+    }
+    EXPECT_EQ(found.str(), attributes) << name;
+    EXPECT_EQ(type->name(), name.c_str());
+    EXPECT_EQ(entity->fwkType(), type);
+    EXPECT_EQ(entity->references(), 1u);
+    EXPECT_EQ(entity->parent(), nullptr);
+    EXPECT_EQ(entity->attributeString(257), "unknown");
+  }
+}
+
 TEST(Config, LimitsHoldAtBothEnds) {
   using Config = Stp::ConfigBase;
   struct {
@@ -189,23 +235,17 @@ TEST(Config, AReactorOnTheTwinHearsOnlyWhatTheyShare) {
 }
 
 TEST(Config, AWrapperReportsHeldBackChangesOfInheritedCollections) {
-  struct Client : Mox::GenericIfEntity::Client {
-    void onAttribute(Mox::AttributeId id, Ptr<GenericIf const> const& key) override {
-      heard += std::to_string(id) + (key ? "[" + std::string(key->strRep().view()) + "] " : " ");
-    }
-    std::string heard;
-  };
   auto const config = Input::externalConfigFactory("session");
   Ptr<Mox::GenericIfEntity> const wrapper(MoxType::genericIf(Ptr<Mox::Entity>(config), false));
-  auto const client = make<Client>();
+  auto const client = make<test::Reports>();
   wrapper->clientIs(client);
   wrapper->isHeldBackIs(true);
   config->disabledVlanIs(5, true);
   config->portConfigIs("Et1");
   EXPECT_EQ(client->heard, "");
   wrapper->isHeldBackIs(false);
-  EXPECT_NE(client->heard.find(" 300[5] "), std::string::npos) << client->heard;
-  EXPECT_NE(client->heard.find(" 386['Et1'] "), std::string::npos) << client->heard;
+  EXPECT_NE(client->heard.find(" 300 5, "), std::string::npos) << client->heard;
+  EXPECT_NE(client->heard.find(" 386 'Et1', "), std::string::npos) << client->heard;
 }
 
 using ConfigLog = test::LogTest;
@@ -238,8 +278,7 @@ TEST_F(ConfigLog, OnlyPlainNumbersAndVlanEntriesHaveAFixedSize) {
   auto const expect = [&](Bytes head, Bytes const& payload) {
     head.resize(head.size() + 5);
     head.insert(head.end(), payload.begin(), payload.end());
-    Bytes const bytes = written(*publisher);
-    replica->receivedIs(bytes);
+    Bytes const bytes = carry(*publisher, *replica);
     ASSERT_GE(bytes.size(), 12u);
     EXPECT_EQ(Bytes(bytes.begin() + 12, bytes.end()), head);
     expectInStep();
@@ -426,222 +465,6 @@ TEST_F(ConfigLog, AReferenceToAnUnpublishedPairHoldsUpNothing) {
   sync();
   EXPECT_EQ(replicaOf<Stp::Config>("bridge")->backupToBackupIntfConfig("Et2"),
             replicaOf<Stp::Config>("other")->backupIntfConfig("Et1"));
-}
-
-/// Notes the calls of its virtual operations on a collection of each kind. Ports with some names
-/// are refused.
-class Overrider : public Input::Config {
- public:
-  explicit Overrider(std::string& calls) : Config("session"), calls_(calls) {}
-
-  Ptr<Input::PortConfig> portConfigIs(Name name) override {
-    note("is", name);
-    if (name == "taken") Mox::throwNameInUseException(name);
-    return name == "none" ? nullptr : Config::portConfigIs(name);
-  }
-  Ptr<Input::PortConfig> portConfigDel(Name name) override {
-    note("del", name);
-    if (name == "kept") Mox::throwRangeException(name);
-    return Config::portConfigDel(name);
-  }
-  Ptr<Input::PortConfig> portConfigDel(PortConfigCollection::Iterator& at) override {
-    return note("delAt", at->name()), Config::portConfigDel(at);
-  }
-  void portConfigNotify(Name name) override {
-    note("notify", name), Config::portConfigNotify(name);
-  }
-
-  using Pair = Ptr<Stp::BackupIntfConfig>;
-  void backupToBackupIntfConfigIs(String8 key, Pair const& pair) override {
-    note("is", key), Config::backupToBackupIntfConfigIs(key, pair);
-  }
-  Pair backupToBackupIntfConfigDel(String8 key) override {
-    return note("del", key), Config::backupToBackupIntfConfigDel(key);
-  }
-  Pair backupToBackupIntfConfigDel(BackupToBackupIntfConfigCollection::Iterator& at) override {
-    return note("delAt", at->key()), Config::backupToBackupIntfConfigDel(at);
-  }
-  void backupToBackupIntfConfigNotify(String8 key) override {
-    note("notify", key), Config::backupToBackupIntfConfigNotify(key);
-  }
-
-  void disabledVlanIs(std::uint16_t vlan, bool value) override {
-    note("is", vlan), Config::disabledVlanIs(vlan, value);
-  }
-  bool disabledVlanDel(std::uint16_t vlan) override {
-    return note("del", vlan), Config::disabledVlanDel(vlan);
-  }
-  bool disabledVlanDel(Mox::HashMap<MoxDisabledVlan, std::uint16_t, bool>::Iterator& at) override {
-    return note("delAt", at->key()), Config::disabledVlanDel(at);
-  }
-  void disabledVlanNotify(std::uint16_t vlan) override {
-    note("notify", vlan), Config::disabledVlanNotify(vlan);
-  }
-
- private:
-  void note(char const* what, auto const& key) {
-    calls_ += (std::ostringstream() << what << ' ' << key << ", ").str();
-  }
-
-  std::string& calls_;
-};
-
-/// The overrider is the replica of a plain configuration.
-class Overrides : public test::LogTest {
- protected:
-  Overrides() {
-    published->entityIs(plain);
-    replicas->entityIs(overrider);
-  }
-  ~Overrides() override { cut(); }
-
-  std::string calls() { return std::exchange(calls_, ""); }
-  static void fill(Input::Config& config) {
-    config.backupToBackupIntfConfigIs("Et2", config.backupIntfConfigIs("Et1", "Et2"));
-    config.disabledVlanIs(5, true);
-    config.portConfigIs("Et1");
-  }
-  static void empty(Input::Config& config) {
-    config.backupToBackupIntfConfigDelAll();
-    config.disabledVlanDelAll();
-    config.portConfigDelAll();
-  }
-  /// That operation and the notifier, for each key of `fill`.
-  static std::string each(std::string const& operation) {
-    return operation + " Et2, notify Et2, " + operation + " 5, notify 5, " + operation +
-           " Et1, notify Et1, ";
-  }
-
-  std::string calls_;
-  Ptr<Input::Config> const plain = Input::configFactory("session");
-  Ptr<Overrider> overrider = make<Overrider>(calls_);
-};
-
-TEST_F(Overrides, AreCalledByRecordsAndSweeps) {
-  connect();
-  sync();
-  fill(*plain);
-  sync();
-  EXPECT_EQ(calls(), each("is"));
-  empty(*plain);
-  sync();
-  EXPECT_EQ(calls(), each("del"));
-
-  cut();
-  fill(*overrider);
-  calls();
-  connect();
-  sync();
-  EXPECT_EQ(calls(), each("del"));
-  expectInStep();
-}
-
-TEST_F(Overrides, AreCalledByReflectionAndDeleteAll) {
-  auto const wrapper = MoxType::genericIf(Ptr<Mox::Entity>(overrider), false);
-  auto const pair = wrapper->attributeOp({298, Op::write}, nullptr,
-                                         list({wrap(Name("Et1")), wrap(String8("Et2"))}));
-  Ptr<GenericIf> const vlan = wrap<std::uint16_t>(5);
-  wrapper->attributeOp({299, Op::write}, wrap(String8("Et2")), pair);
-  wrapper->attributeOp({300, Op::write}, vlan, wrap(true));
-  wrapper->attributeOp({386, Op::write}, nullptr, list({wrap(Name("Et1"))}));
-  EXPECT_EQ(calls(), each("is"));
-  EXPECT_EQ(overrider->backupToBackupIntfConfig("Et2")->backupIntfName(), "Et2");
-
-  EXPECT_NE(wrapper->attributeOp({299, Op::del}, wrap(String8("Et2")), nullptr), nullptr);
-  EXPECT_EQ(wrapper->attributeOp({300, Op::del}, vlan, nullptr)->strRep(), "true");
-  EXPECT_NE(wrapper->attributeOp({386, Op::del}, wrap(Name("Et1")), nullptr), nullptr);
-  EXPECT_EQ(calls(), each("del"));
-
-  fill(*overrider);
-  calls();
-  empty(*overrider);
-  EXPECT_EQ(calls(), each("delAt"));
-
-  auto const none = [&] {
-    return wrapper->attributeOp({386, Op::write}, nullptr, list({wrap(Name("none"))})), "";
-  };
-  EXPECT_EQ(outcome(none), "Mox::RangeException: null ValidPtr");
-}
-
-TEST_F(Overrides, LeaveAReceivedMemberItsAdapterBeforeReactorsHear) {
-  struct Watch : Input::Config::Notifiee {
-    void onPortConfig(Name name) override { notifier()->portConfig(name)->networkPortIs(true); }
-  };
-  auto const watch = Mox::watch<Watch>(overrider);
-  connect();
-  sync();
-  auto const port = plain->portConfigIs("Et1");
-  sync();
-  EXPECT_TRUE(port->networkPort());
-}
-
-TEST_F(Overrides, ThatFailRefuseTheRecordAndNoOther) {
-  connect();
-  sync();
-  auto const isRefused = [&](auto const&) {
-    std::uint64_t const before = replica->counters().refused;
-    sync();
-    return replica->counters().refused > before;
-  };
-  EXPECT_FALSE(isRefused(plain->portConfigIs("kept")));
-  EXPECT_TRUE(isRefused(plain->portConfigIs("taken")));
-  EXPECT_TRUE(isRefused(plain->portConfigIs("none")));
-  EXPECT_TRUE(isRefused(plain->portConfigDel("kept")));
-  EXPECT_FALSE(isRefused(plain->portConfigIs("Et1")));
-  EXPECT_EQ(overrider->portConfig().members(), 2u);
-  EXPECT_NE(overrider->portConfig("kept"), nullptr);
-  EXPECT_EQ(plain->portConfig().members(), 3u);
-
-  // A sweep takes the others.
-  cut();
-  plain->portConfigDelAll();
-  overrider->portConfigIs("Et2");
-  connect();
-  sync();
-  EXPECT_EQ(replica->counters().refused, 1u);
-  EXPECT_EQ(overrider->portConfig().members(), 1u);
-}
-
-TEST_F(Overrides, ThatRaiseNameInUseForAReceivedPairDeleteNothing) {
-  struct Refuser : Input::Config {
-    using Config::Config;
-    Ptr<Stp::BackupIntfConfig> backupIntfConfigIs(Name name, String8 backup) override {
-      auto const pair = Config::backupIntfConfigIs(name, backup);
-      if (backup == "Et9") Mox::throwNameInUseException(name);
-      return pair;
-    }
-  };
-  auto const refuser = make<Refuser>("session");
-  replicas->entityDelAll();
-  replicas->entityIs(refuser);
-  plain->backupIntfConfigIs("Et1", "Et2");
-  connect();
-  sync();
-  EXPECT_EQ(refuser->backupIntfConfig("Et1")->backupIntfName(), "Et2");
-  plain->backupIntfConfigIs("Et3", "Et9");
-  sync();
-  EXPECT_EQ(replica->counters().refused, 1u);
-  EXPECT_NE(refuser->backupIntfConfig("Et3"), nullptr);
-}
-
-TEST_F(Overrides, AreNotCalledAtTheEndWhereTheDerivedTypesMembersGoFirst) {
-  struct Watch : Input::Config::Notifiee {
-    void onPortConfig(Name) override { heard += "port "; }
-    void onStpiConfig(Name) override { heard += "instance "; }
-    void onBackupIntfConfig(Name) override { heard += "pair "; }
-    void onBackupToBackupIntfConfig(String8) override { heard += "reference "; }
-    void onDisabledVlan(std::uint16_t) override { heard += "VLAN "; }
-    std::string heard;
-  };
-  fill(*overrider);
-  overrider->stpiConfigIs("Mst");
-  auto const watch = Mox::watch<Watch>(overrider);
-  watch->isWeakReferenceIs(true);
-  calls();
-  replicas->entityDelAll();
-  overrider = nullptr;
-  EXPECT_EQ(watch->heard, "port instance pair ");
-  EXPECT_EQ(calls(), "");
 }
 
 }  // namespace

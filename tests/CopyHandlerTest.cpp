@@ -3,6 +3,7 @@
 #include "Stp/StpCopy.h"
 #include "tests/Outcome.h"
 #include "tests/Records.h"
+#include "tests/Reflection.h"
 
 namespace {
 
@@ -39,9 +40,9 @@ TEST(CopyHandler, HasTheNumbersAndFlagsThatOthersRelyOn) {
 }
 
 TEST(CopyHandler, IsMadeWithoutAName) {
-  auto const make = [](Mox::GenericIf::List list) {
-    Ptr<Mox::GenericIf const> const arguments = Mox::make<Mox::GenericIf::List_>(list);
-    return outcome([&] { return Handler::_fwkType()->genericIf(arguments.get(), true)->strRep(); });
+  auto const make = [](Mox::GenericIf::List const& arguments) {
+    return outcome(
+        [&] { return Handler::_fwkType()->genericIf(list(arguments).get(), true)->strRep(); });
   };
   EXPECT_EQ(make({}), "Entity('')");
   EXPECT_EQ(make({Mox::Name::_fwkType()->genericIf("'x'", true)}),
@@ -138,12 +139,6 @@ TEST(CopyHandler, ItsQueueGoesByNumber) {
 }
 
 TEST(CopyHandler, ReflectionKeepsTheMetadataToItself) {
-  struct Client : Mox::GenericIfEntity::Client {
-    void onAttribute(Mox::AttributeId id, Ptr<Mox::GenericIf const> const&) override {
-      heard.push_back(id);
-    }
-    std::vector<int> heard;
-  };
   // A reactor of another handler's type hears all of the base that they share.
   struct Sibling : Stp::MstiConfigCopyHandler::Notifiee {
     void onPostAttributeCopyMetadata() override { ++heard; }
@@ -154,7 +149,7 @@ TEST(CopyHandler, ReflectionKeepsTheMetadataToItself) {
     auto const handler = Stp::stpConfigCopyHandlerFactory();
     auto const sibling = Mox::watch<Sibling>(handler);
     Ptr<Mox::GenericIfEntity> const wrapper(Mox::MoxType::genericIf(Ptr<Entity>(handler), true));
-    auto const client = make<Client>();
+    auto const client = make<Reports>();
     wrapper->clientIs(client);
     wrapper->isHeldBackIs(isHeldBack);
     handler->copiedIs("c");
@@ -162,8 +157,7 @@ TEST(CopyHandler, ReflectionKeepsTheMetadataToItself) {
     handler->initialize();
     wrapper->isHeldBackIs(false);
     // Of several changes that were held back, all that may have changed is reported.
-    EXPECT_EQ(client->heard,
-              isHeldBack ? (std::vector{386, 387, 388, 389, 514}) : (std::vector{387, 514}));
+    EXPECT_EQ(client->heard, isHeldBack ? "386, 387, 388, 389, 514, " : "387, 514, ");
     EXPECT_EQ(sibling->heard, 1);
   }
 }
@@ -173,13 +167,9 @@ class HandlerLog : public LogTest {
   HandlerLog() { published->entityIs(directory); }
 
   Ptr<Handler> copy() const { return replicaOf<Directory>("dir")->copyHandler(); }
-  std::uint64_t id(Entity const& entity) const {
-    return publisher->streamDemuxer().adapter(entity)->entityId();
-  }
   /// The payloads of the records with that number, which reach the replica.
   std::vector<Bytes> sent(Mox::AttributeId attribute) {
-    Bytes const bytes = written(*publisher);
-    replica->receivedIs(bytes);
+    Bytes const bytes = carry(*publisher, *replica);
     std::vector<Bytes> found;
     for (Record const& record : recordsOf(bytes)) {
       if (record.attribute == attribute) found.push_back(record.payload);
@@ -374,17 +364,13 @@ TEST_F(HandlerLog, AChildInQuestionWritesAgainAfterAClosingMarkerOrAnAbort) {
   handler->initialize();
   connect();
   sync();
-  for (int const type : {1, 2}) {
-    auto const marker = [&](int kind) {
-      replica->receivedIs(
-          record(id(*handler), 137, number(514, 4) + number(kind, 1) + number(0, 4)));
-    };
-    Mox::Name const name = Mox::format("name%d", type);
-    marker(0);
+  for (Marker const ending : {Marker::abort, Marker::close}) {
+    Mox::Name const name = ending == Marker::abort ? "aborted" : "closed";
+    replica->receivedIs(marker(id(*handler), 514, Marker::open));
     copy()->filteredAttribute()->attributeNameIs(name, true);
     deliver(*replica, *publisher);
     EXPECT_FALSE(handler->filteredAttribute()->attributeName(name));
-    marker(type);
+    replica->receivedIs(marker(id(*handler), 514, ending));
     deliver(*replica, *publisher);
     EXPECT_TRUE(handler->filteredAttribute()->attributeName(name));
   }

@@ -11,6 +11,7 @@
 #include "Stp/StpNaming.h"
 #include "tests/Outcome.h"
 #include "tests/RandomModel.h"
+#include "tests/Reflection.h"
 #include "tests/models/Circle.h"
 
 namespace {
@@ -25,6 +26,8 @@ using Mox::Ptr;
 using Mox::String8;
 using Stp::InstanceId;
 using Stp::Input::Config;
+using test::list;
+using test::wrap;
 using Op = GenericIf::AttributeOp;
 namespace Input = Stp::Input;
 
@@ -281,9 +284,10 @@ TEST(Copy, LeadsConstructorArgumentsThereToo) {
 
 // At each change in turn, a reactor empties one of the trees and drops the caller's pointers.
 TEST(Copy, SurvivesReactorsThatRemoveMembers) {
-  for (int variant = 0; variant < 4; ++variant) {
+  for (auto const& [hasHandlers, emptiesSource] :
+       {std::pair{false, false}, {true, false}, {false, true}, {true, true}}) {
     for (int turn = 0, left = -1; left < 0; ++turn) {
-      Ptr<EntityCopy> context = variant & 1 ? withHandlers() : plain();
+      Ptr<EntityCopy> context = hasHandlers ? withHandlers() : plain();
       Ptr<Config> const source = make<Config>("source"), dest = make<Config>("dest");
       whole(*source);
       source->portConfigIs("Et2");
@@ -301,7 +305,7 @@ TEST(Copy, SurvivesReactorsThatRemoveMembers) {
       auto const strike = [&](Mox::AttributeId) {
         if (left-- != 0) return;
         std::vector<Ptr<Entity>> all;
-        test::forTree(variant & 2 ? *source : *dest, [&](Entity& e) { all.emplace_back(&e); });
+        test::forTree(emptiesSource ? *source : *dest, [&](Entity& e) { all.emplace_back(&e); });
         for (Ptr<Entity> const& entity : all) {
           entity->fwkType()->table().forEach([&](Mox::MoxAttr const& row) {
             if (row.isCollection()) Mox::Collection::of(*entity, row).delAll(*entity, row.id);
@@ -319,7 +323,7 @@ TEST(Copy, SurvivesReactorsThatRemoveMembers) {
         EXPECT_GT(turn, 10);
       }
       plain()->doCopyEntity(dest, source, "");
-      ASSERT_EQ(state(*dest), state(*source)) << variant << " " << turn;
+      ASSERT_EQ(state(*dest), state(*source)) << hasHandlers << emptiesSource << " " << turn;
     }
   }
 }
@@ -520,14 +524,8 @@ TEST(Copy, TracesLiveStatementsToOneStreamAndTheOthersToAnother) {
 
 TEST(Copy, RunsByReflectionAlone) {
   using Wrapper = Ptr<GenericIf>;
-  auto const list = [](GenericIf::List elements) { return make<GenericIf::List_>(elements); };
-  auto const value = [](char const* type, String8 const& text) {
-    Mox::MoxType const* const of =
-        type == String8("Name") ? Name::_fwkType() : Mox::Builtin<String8>::_fwkType();
-    return of->genericIf("'" + text + "'", true);
-  };
   auto const root = [&](String8 const& type) {
-    Ptr<GenericIf const> const arguments = list({value("Name", "x")});
+    Ptr<GenericIf const> const arguments = list({wrap(Name("x"))});
     return Mox::MoxType::typeNode(type)->genericIf(arguments.get(), false);
   };
   auto const op = [](Wrapper const& on, char const* name, Op::OpId id, Wrapper const& index,
@@ -542,17 +540,17 @@ TEST(Copy, RunsByReflectionAlone) {
     Wrapper const directory = root(String8("Stp::") + level + "ConfigCopyHandlerDir");
     handler = op(directory, "copyHandler", Op::write, nullptr, list({}));
     EXPECT_EQ(op(handler, "initialize", Op::read, list({})), nullptr);
-    op(table, "handler", Op::write, value("String", String8("Stp::Input::") + type), handler);
+    op(table, "handler", Op::write, wrap(String8("Stp::Input::") + type), handler);
   }
   Wrapper const context = root("Cli::Session::EntityCopy");
   op(context, "handlerTable", Op::write, nullptr, table);
 
   Wrapper const source = root("Stp::Input::Config"), dest = root("Stp::Input::Config");
-  op(source, "portConfig", Op::write, nullptr, list({value("Name", "Et1")}));
-  op(dest, "portConfig", Op::write, nullptr, list({value("Name", "Et2")}));
+  op(source, "portConfig", Op::write, nullptr, list({wrap(Name("Et1"))}));
+  op(dest, "portConfig", Op::write, nullptr, list({wrap(Name("Et2"))}));
   Wrapper const fixed = handler->type()->genericIf_(
       static_cast<Entity*>(handler->voidPtrIs(Entity::_fwkType())), true);
-  Wrapper const path = value("String", "");
+  Wrapper const path = wrap(String8());
   EXPECT_EQ(op(fixed, "handleEntity", Op::read, list({context, dest, source, path}))->strRep(),
             "true");
   EXPECT_EQ(op(context, "doCopyEntity", Op::read, list({dest, source, path}))->strRep(), "false");

@@ -1,14 +1,13 @@
-// Entities, enumerations and records as a client sees them that knows no type: by number, name and
-// text.
+// Entities as a client sees them that knows no type: by number, name and text.
 
 #include <gtest/gtest.h>
 
 #include <functional>
-#include <sstream>
 
 #include "Mox/entity/Dir.h"
 #include "Stp/StpConfig.h"
 #include "tests/Outcome.h"
+#include "tests/Reflection.h"
 
 namespace Stp {
 namespace {
@@ -22,33 +21,16 @@ using Mox::MoxType;
 using Mox::Name;
 using Mox::Ptr;
 using Mox::String8;
-using List = GenericIf::List;
+using test::list;
+using test::Reports;
+using test::wrap;
 using Op = GenericIf::AttributeOp;
 using PortMode = PortModeConfig::PortMode;
-
-template <class T>
-Ptr<GenericIf> wrap(T const& value) {
-  return Mox::tableOf<T>().type()->genericIf(&value, false);
-}
-Ptr<GenericIf> list(List const& elements) { return make<GenericIf::List_>(elements); }
 
 template <class T>
 Ptr<GenericIfEntity> reflect(Ptr<T> const& entity, bool isConst = false) {
   return Ptr<GenericIfEntity>(T::_fwkType()->genericIf_(entity.get(), isConst));
 }
-
-/// Writes down what a wrapper reports: the number of the attribute and the key.
-struct Reports : GenericIfEntity::Client {
-  void onAttribute(Mox::AttributeId id, Ptr<GenericIf const> const& key) override {
-    EXPECT_FALSE(key && key->isConst());  // as the wrapper is
-    heard += std::to_string(id) + (key ? " " + std::string(key->strRep().view()) : "") + ", ";
-    if (then) std::exchange(then, nullptr)();
-  }
-  std::string take() { return std::exchange(heard, ""); }
-
-  std::string heard;
-  std::function<void()> then;
-};
 
 std::string const isConstant = "Mox::ConstException: attempting to modify a const instance";
 std::string refused(std::string const& name) { return "Mox::OpNotSupportedException: " + name; }
@@ -560,103 +542,6 @@ TEST_F(Reflection, TellsAWrapperOfWhatItsReportsRaise) {
   port_->extPathCostIs(PathCost(5));
   Ptr<GenericIf>(wrapper)->handleNotification(nullptr);
   EXPECT_EQ(wrapper->failed, (std::vector<Mox::AttributeId>{389, 258}));
-}
-
-TEST(NestedEnumeration, ReadsAndWritesItsNames) {
-  using State = PortConfigBase::RateLimitState;
-  EXPECT_EQ(PortConfigBase::RateLimitStateInstance(2), State::rateLimitOff);
-  EXPECT_EQ(PortConfigBase::RateLimitStateInstance("rateLimitOn"), State::rateLimitOn);
-  EXPECT_EQ(outcome([] { return stringValue(PortConfigBase::RateLimitStateInstance(3)); }),
-            "Mox::RangeException: PortConfigBase::RateLimitState");
-  for (char const* const wrong : {"RateLimitOn", " rateLimitOn", ""}) {
-    EXPECT_EQ(outcome([&] { return stringValue(PortConfigBase::RateLimitStateInstance(wrong)); }),
-              "Mox::RangeException: RateLimitState");
-  }
-  EXPECT_EQ(outcome([] { return stringValue(StpPortModeInstance(3)); }),
-            "Mox::RangeException: StpPortMode");
-  EXPECT_EQ(stringValue(static_cast<State>(-1)), "PortConfigBase::RateLimitState(-1)");
-  EXPECT_EQ(stringValue(static_cast<StpPortMode>(7)), "StpPortMode(7)");
-  EXPECT_EQ(valueToStrep(StpPortMode::portModeTrunk), "'portModeTrunk'");
-  std::ostringstream stream;
-  stream << State::rateLimitOn;
-  EXPECT_EQ(stream.str(), "rateLimitOn");
-  EXPECT_EQ(Mox::strepToValue<State>("'rateLimitOff'"), State::rateLimitOff);
-  EXPECT_EQ(outcome([] { return stringValue(Mox::strepToValue<State>("rateLimitOn x")); }),
-            "Mox::RangeException: junk at column 11 deserializing rateLimitOn x");
-
-  // Its wrapper answers whatever it is asked with a copy that can be written.
-  Ptr<GenericIf> const fixed =
-      PortConfigBase::_fwkType_RateLimitState()->genericIf(String8("rateLimitOn"), true);
-  EXPECT_EQ(fixed->attributeId("value"), 1);
-  Ptr<GenericIf> const copy = fixed->attributeOp({1, Op::write}, nullptr, nullptr);
-  EXPECT_EQ(copy->strRep(), "'rateLimitOn'");
-  EXPECT_FALSE(copy->isConst());
-  EXPECT_EQ(outcome([&] {
-              return fixed->attributeOp({0, Op::read}, nullptr, nullptr)->strRep();
-            }),
-            "Mox::UnknownAttrException: RateLimitState");
-  Ptr<PortConfigBase::RateLimitState_GenericIf_>(fixed)->valIs(State::rateLimitOff);
-  EXPECT_EQ(fixed->strRep(), "'rateLimitOff'");
-}
-
-TEST(MstRegion, IsReadInAnyOrderAndWrittenWhole) {
-  MstConfigSpec spec;
-  EXPECT_EQ(
-      valueToStrep(spec),
-      "Value('Stp::MstConfigSpec', ** {'regionId': '', 'configRevision': 0, 'vidToMstiMap': ''})");
-  std::pair<char const*, char const*> const texts[] = {
-      {"Value('Stp::MstConfigSpec',**{})", "'' 0 ''"},
-      {"Value('Stp::MstConfigSpec', ** {'vidToMstiMap': 'm', 'configRevision': 65536, 'regionId': "
-       "'r'})",
-       "'r' 0 'm'"},
-      {"Value('Stp::MstConfigSpec', ** {'configRevision': 3, 'configRevision': -1})",
-       "'' 65535 ''"},
-      {"Value('Stp::MstConfigSpec', ** {'revision': 1})",
-       "Mox::RangeException: MstConfigSpec has no such attribute: revision"},
-      {"Value('Stp::MstConfigSpec', ** {'minConfigRevision': 1})",
-       "Mox::RangeException: MstConfigSpec has no such attribute: minConfigRevision"},
-      {"Value('Stp::MstConfigSpec', ** {",
-       "Mox::RangeException: premature end of value type MstConfigSpec"},
-  };
-  for (auto const& [text, expected] : texts) {
-    EXPECT_EQ(outcome([&] {
-                spec = Mox::strepToValue<MstConfigSpec>(text);
-                return valueToStrep(spec.regionId()) + " " + valueToStrep(spec.configRevision()) +
-                       " " + valueToStrep(spec.vidToMstiMap());
-              }),
-              expected);
-  }
-
-  MoxType* const type = MstConfigSpec::_fwkType();
-  Ptr<GenericIf> const wrapper = type->genericIf(list({}).get(), true);
-  auto const ask = [&](Op const& request, Ptr<GenericIf> const& index,
-                       Ptr<GenericIf> const& value) {
-    return outcome([&]() -> String8 {
-      Ptr<GenericIf> const answer = wrapper->attributeOp(request, index, value);
-      return answer ? answer->strRep() : "none";
-    });
-  };
-  EXPECT_EQ(ask({0, Op::isDefault}, nullptr, nullptr), "true");
-  EXPECT_EQ(ask({3, Op::write}, nullptr, wrap(std::uint16_t(258))), "none");
-  EXPECT_EQ(ask({0, Op::isDefault}, nullptr, nullptr), "false");
-  EXPECT_EQ(ask({0, Op::notEqual}, wrap(MstConfigSpec()), nullptr), "true");
-  EXPECT_EQ(ask({0, Op::equal}, nullptr, nullptr), badType("moxOpArg"));
-  EXPECT_THROW(wrapper->attributeOp({0, Op::less}, wrap(spec), nullptr), Mox::UnknownAttrException);
-  EXPECT_EQ(ask({5, Op::read}, nullptr, nullptr), "65535");
-  EXPECT_EQ(ask({5, Op::write}, nullptr, wrap(std::uint16_t(1))), refused("maxConfigRevision"));
-  EXPECT_EQ(outcome([&] { return type->genericIf(list({nullptr}).get(), true)->strRep(); }),
-            surplus("MstConfigSpec"));
-
-  Ptr<Mox::NboAttrLog::Out> const out = make<Mox::NboAttrLog::Out>();
-  spec = MstConfigSpec();
-  spec.configRevisionIs(258);
-  spec.regionIdIs("r");
-  out << spec;
-  Mox::NboAttrLog::In in(out->bytes());
-  EXPECT_EQ(in.nextString(), "r");
-  EXPECT_EQ(in.nextU16(), 258);
-  EXPECT_EQ(in.nextString(), "");
-  EXPECT_EQ(in.unread(), 0u);
 }
 
 }  // namespace

@@ -4,11 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <deque>
-#include <map>
-#include <sstream>
 
 #include "Mox/entity/EntityIf.h"
-#include "Stp/StpConfig.h"
 #include "tests/Outcome.h"
 #include "tests/RandomModel.h"
 
@@ -305,7 +302,7 @@ class Visit {
     }
     Ptr<GenericIf const> const at = attribute.kind == Kind::owned ? nullptr : index;
     std::string const none =
-        attribute.kind == Kind::values ? wrap(member->type()->table(), nullptr) : "nothing";
+        attribute.kind == Kind::values ? defaultText(*member->type()) : "nothing";
 
     EXPECT_EQ(answer(writable_, {attribute.id, Op::read}, index), none);
     for (int times = 0; times < 2; ++times) {
@@ -325,8 +322,8 @@ class Visit {
     EXPECT_EQ(answer(fixed_, {attribute.id, Op::count}), "0");
   }
 
-  static std::string wrap(Mox::TypeTable const& table, std::nullptr_t) {
-    return table.type()->genericIf(static_cast<void const*>(nullptr), false)->strRep().data();
+  static std::string defaultText(MoxType const& type) {
+    return type.genericIf(static_cast<void const*>(nullptr), false)->strRep().data();
   }
 
   test::Random& random_;
@@ -342,57 +339,6 @@ TEST(EntityTable, EveryAttributeIsTheSameThroughEveryDoor) {
   std::vector<MoxType*> const types = entityTypes();
   EXPECT_GE(types.size(), 10u);
   for (MoxType* const type : types) Visit(type, random).everyAttribute();
-}
-
-// The names, numbers and first values of the configuration's attributes; "-" is a collection.
-std::map<std::string, std::string> const declared = {
-    {"PortConfigBase",
-     "258 extPathCost 0, 259 defaultAdminPointToPoint 'autoDetect', "
-     "260 adminPointToPointMac 'autoDetect', 261 adminEdgePort false, "
-     "262 adminEdgePortDefault false, 263 autoEdgePort true, 264 autoEdgePortDefault true, "
-     "265 networkPort false, 266 networkPortDefault false, 267 mcheckVer 0, "
-     "268 bpduguard 'bpduguardDefault', 269 bpdufilter 'bpdufilterDefault', "
-     "270 guard 'guardDefault', 271 rateLimitEnabled 'rateLimitDefault', 272 rateLimitInterval 0, "
-     "273 rateLimitMaxCount 0, 274 portPriority 128, 275 spanTreeLogging 'loggingUseGlobal', "
-     "276 spanTreeLoggingDefault 'loggingUseGlobal', 277 acceptTaggedPdu false, "
-     "278 acceptTaggedPduDefault false, 279 allowedTag 0, 280 allowedTagDefault 0, "},
-    {"PortConfig",
-     "386 portNumber 0, 387 addr 00:00:00:00:00:00, 388 portChannelGuardEligible false, "
-     "389 linkPathCost 2000, 390 portHelloTime 2, 391 minPortHelloTime 1, 392 maxPortHelloTime 10, "
-     "393 defaultPortHelloTime 2, 394 restrictedRole false, 395 restrictedTcn false, "},
-    {"PortModeConfig", "258 portMode -, "},
-    {"MstiPortConfigBase", "258 intPathCost 0, 259 portPriority 255, "},
-    {"MstiPortConfig", "386 enabled false, 387 enabledNonce 0, 388 portStateReflected false, "},
-    {"MstiConfigBase", "258 instanceId 7, 259 bridgePriority 32768, "},
-    {"MstiConfig", "386 enabled false, 387 mstiPortConfig -, "},
-    {"StpiPortConfigBase", "258 extPathCost 0, "},
-    {"StpiPortConfig",
-     "386 useIeeeBpdus false, 387 usePvstBpdus false, 388 vlanId 0, 389 untagged false, "
-     "390 portMode 'portModeUnknown', 391 mstiPortConfig -, "},
-    {"StpiConfig", "258 stpiPortConfig -, 259 mstiConfig -, "},
-};
-
-TEST(EntityTable, ConfigurationStartsFromItsDefaults) {
-  Stp::InstanceId const instance(7);
-  void const* const arguments[] = {&instance};
-  for (auto const& [name, attributes] : declared) {
-    MoxType const* const type = MoxType::typeNode(("Stp::" + name).c_str());
-    ASSERT_NE(type, nullptr) << name;
-    Ptr<Entity> const entity = type->table().make("new", arguments);
-    std::ostringstream found;
-    for (MoxAttr const& attribute : type->table().attributes) {
-      found << attribute.id << " " << attribute.name << " "
-            << (attribute.isCollection() ? String8("-")
-                                         : attribute.type->text(attribute.field(entity.get())))
-            << ", ";
-    }
-    EXPECT_EQ(found.str(), attributes) << name;
-    EXPECT_EQ(type->name(), name.c_str());
-    EXPECT_EQ(entity->fwkType(), type);
-    EXPECT_EQ(entity->references(), 1u);
-    EXPECT_EQ(entity->parent(), nullptr);
-    EXPECT_EQ(entity->attributeString(257), "unknown");
-  }
 }
 
 }  // namespace

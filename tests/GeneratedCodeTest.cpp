@@ -5,6 +5,7 @@
 #include "tests/LogFixture.h"
 #include "tests/Outcome.h"
 #include "tests/models/Cousins.h"
+#include "tests/models/Keyed.h"
 #include "tests/models/Passing.h"
 #include "tests/models/Twins.h"
 
@@ -63,6 +64,15 @@ TEST(GeneratedCode, KeepsEveryLimit) {
   EXPECT_THROW(window.highIs(5), Mox::RangeException);
   window.lowIs(5);
   EXPECT_EQ(window, Cousins::Window(5, 9));
+}
+
+TEST(KeyedMembers, TheKeyNeedNotBeTheOnlyArgument) {
+  auto const shelf = Keyed::shelfFactory("shelf");
+  auto const slot = shelf->slotIs("top", 7);
+  EXPECT_EQ(slot->name(), "7");
+  EXPECT_EQ(shelf->slot(7), slot);
+  EXPECT_EQ(shelf->slotIs("top", 7), slot);
+  EXPECT_THROW(shelf->slotIs("bottom", 7), Mox::NameInUseException);
 }
 
 using GeneratedLog = LogTest;

@@ -2,12 +2,11 @@
 // good is still applied.
 
 #include <deque>
-#include <sstream>
 
-#include "Mox/base/Trace.h"
 #include "Stp/StpCopy.h"
 #include "Stp/StpStatus.h"
 #include "tests/Records.h"
+#include "tests/Traced.h"
 
 namespace {
 
@@ -38,11 +37,6 @@ class HostileLog : public LogTest {
     status->stpiPortStatusIs("Et1", 5.0)->helloWhenRequestIs(Stp::InstanceId(0), false);
     auto const mstiStatus = status->mstiStatusIs("Mst1", Stp::InstanceId(1));
     mstiStatus->rootPortIs(mstiStatus->mstiPortStatusIs("Et1", 1));
-  }
-
-  /// The id under which the publisher writes an entity.
-  std::uint64_t id(Mox::Entity const& entity) const {
-    return publisher->streamDemuxer().adapter(entity)->entityId();
   }
 
   /// Something of everything.
@@ -117,10 +111,8 @@ TEST_F(HostileLog, RefusesBadRecordsAndAppliesTheGoodOneBehindThem) {
       {"a reference to another type", record(settingsId, 391, number(3, 2) + number(portId, 8))},
       {"a reference under a key out of range",
        record(settingsId, 391, number(4096, 2) + number(portId, 8))},
-      {"a marker of an unknown type",
-       record(modesId, 137, number(258, 4) + Bytes{9} + number(0, 4))},
-      {"a marker without a collection",
-       record(portId, 137, number(390, 4) + Bytes{0} + number(0, 4))},
+      {"a marker of an unknown type", marker(modesId, 258, Marker{9})},
+      {"a marker without a collection", marker(portId, 390, Marker::open)},
       {"an unknown sync mode", record(portId, 135, number(77, 4))},
       {"a wrapped record that ends too early", record(mstId, 144, number(400, 2) + number(0, 2))},
       {"a wrapped record with an id beyond it",
@@ -172,7 +164,9 @@ TEST_F(HostileLog, RefusesBadStatusRecordsAtEitherEnd) {
   std::uint32_t count = 0;
   for (Connection* const end : {replica.get(), publisher.get()}) {
     bool const isReplica = end == replica.get();
-    auto const named = [&](Mox::Entity const& entity) { return id(entity) ^ (isReplica ? 0 : 2); };
+    auto const named = [&](Mox::Entity const& entity) {
+      return isReplica ? id(entity) : fromPeer(id(entity));
+    };
     std::uint64_t const mstiId = named(*msti);
     std::uint64_t const portId = named(*msti->rootPort());
     std::uint64_t const stpiPortId = named(*status->stpiPortStatus("Et1"));
@@ -184,7 +178,7 @@ TEST_F(HostileLog, RefusesBadStatusRecordsAtEitherEnd) {
         {"a root port without a payload", record(mstiId, 267, {})},
         {"a root port of another type", record(mstiId, 267, number(stpiPortId, 8))},
         {"the removal of a root port", record(mstiId, -267, {})},
-        {"a marker for a root port", record(mstiId, 137, number(267, 4) + Bytes{0} + number(0, 4))},
+        {"a marker for a root port", marker(mstiId, 267, Marker::open)},
         {"tcProp", record(portId, 284, {1})},
         {"enabledNonce", record(portId, 258, number(2, 4))},
         {"instanceId", record(mstiId, 258, number(2, 2))},
@@ -269,10 +263,8 @@ TEST_F(HostileLog, TracesWhyItRefuses) {
       {record(settingsId, 391, number(3, 2) + number(id(*port), 8)), "Entity is the wrong type"},
   };
   for (auto const& [bytes, why] : cases) {
-    std::ostringstream traced;
-    Mox::traceStreamIs(&traced);
+    Traced const traced;
     replica->receivedIs(bytes);
-    Mox::traceStreamIs(nullptr);
     EXPECT_NE(traced.str().find(why), std::string::npos) << why << ": " << traced.str();
   }
   expectInStep();
@@ -281,8 +273,8 @@ TEST_F(HostileLog, TracesWhyItRefuses) {
 TEST_F(HostileLog, ClosingMarkersWithoutOpeningOnesSweepNothing) {
   connect();
   sync();
-  replica->receivedIs(record(id(*modes), 137, number(258, 4) + Bytes{2} + number(0, 4)));
-  replica->receivedIs(record(id(*modes), 137, number(258, 4) + Bytes{1} + number(0, 4)));
+  replica->receivedIs(marker(id(*modes), 258, Marker::close));
+  replica->receivedIs(marker(id(*modes), 258, Marker::abort));
   expectInStep();
 }
 
@@ -354,6 +346,7 @@ Bytes damaged(test::Random& random, std::vector<Bytes> const& records) {
   return bytes;
 }
 
+/// The records of a stream without its greeting, each as its bytes.
 std::vector<Bytes> split(Bytes const& stream) {
   std::vector<Bytes> records;
   for (std::size_t at = 0; at < stream.size();) {
@@ -377,11 +370,9 @@ TEST_P(DamagedLog, DoesNoHarm) {
   Bytes toReplica, toPublisher;
   auto const talk = [&] {
     for (int i = 0; i < 3; ++i) {
-      Bytes const there = written(*publisher);
-      replica->receivedIs(there);
+      Bytes const there = carry(*publisher, *replica);
       toReplica = toReplica + there;
-      Bytes const back = written(*replica);
-      publisher->receivedIs(back);
+      Bytes const back = carry(*replica, *publisher);
       toPublisher = toPublisher + back;
     }
   };
@@ -440,10 +431,8 @@ TEST_P(DamagedLog, DoesNoHarm) {
 TEST_F(HostileLog, AFollowerSweepsNothing) {
   connect();
   sync();
-  std::uint64_t const modesId = id(*modes) ^ 2;  // as the peer writes it
-  for (int type : {0, 2}) {
-    publisher->receivedIs(record(modesId, 137, number(258, 4) + number(type, 1) + number(0, 4)));
-  }
+  std::uint64_t const modesId = fromPeer(id(*modes));  // as the peer writes it
+  publisher->receivedIs(marker(modesId, 258, Marker::open) + marker(modesId, 258, Marker::close));
   publisher->receivedIs(record(modesId, 135, number(2, 4)) + record(modesId, 135, number(1, 4)));
   EXPECT_TRUE(modes->portMode()["k"]);
   EXPECT_EQ(publisher->counters().refused, 4u);

@@ -61,12 +61,14 @@ class LogTest : public testing::Test {
     end.sentIs(copy.size());
     return copy;
   }
-  /// Hands what one end has written to the other; false if there was nothing.
-  static bool deliver(Connection& from, Connection& to) {
+  /// Hands what one end has written to the other, and returns it.
+  static Bytes carry(Connection& from, Connection& to) {
     Bytes const bytes = written(from);
     to.receivedIs(bytes);
-    return !bytes.empty();
+    return bytes;
   }
+  /// The same; false if there was nothing.
+  static bool deliver(Connection& from, Connection& to) { return !carry(from, to).empty(); }
   /// Both ends write, then both read: what they say crosses. False if they said nothing.
   bool cross() {
     Bytes const back = written(*replica);
@@ -84,6 +86,10 @@ class LogTest : public testing::Test {
   }
   void sync() { sync(*publisher, *replica); }
 
+  /// The id under which the publisher writes one of its entities.
+  Mox::NboAttrLog::EntityId id(Mox::Entity const& entity) const {
+    return entity.entityId(publisher->out());
+  }
   template <class T>
   Ptr<T> replicaOf(char const* name) const {
     return Ptr<T>(replicas->entity(name));

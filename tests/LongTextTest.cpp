@@ -1,10 +1,9 @@
 // A setting that is a text travels in pieces, and nobody sees half of one.
 
-#include <sstream>
-
-#include "Mox/base/Trace.h"
+#include "Stp/StpStatus.h"
 #include "tests/Heap.h"
 #include "tests/Records.h"
+#include "tests/Traced.h"
 
 namespace {
 
@@ -149,14 +148,12 @@ TEST_F(LongText, ThatAReplicaGivesUpDoesNotKeepOutThePublishers) {
 
 TEST_F(LongText, BeyondTheLimitStaysOwedAndHoldsUpNothing) {
   start();
-  std::ostringstream trace;
-  Mox::traceStreamIs(&trace);
+  Traced const trace;
   write(config, 'a', MiB);
   cross(3);
   write(config, 'b', 16 * MiB + 1);
   config->portConfigIs("Et1");
   sync();
-  Mox::traceStreamIs(nullptr);
   EXPECT_NE(trace.str().find("bridgeName of published/bridge"), std::string::npos) << trace.str();
   EXPECT_NE(copy->portConfig("Et1"), nullptr);
   EXPECT_TRUE(config->moxNboAttrLogSa(publisher->out())->hasDirtyAttributes());
@@ -176,14 +173,11 @@ class HostilePieces : public LongText, public testing::WithParamInterface<bool> 
     start();
     target = GetParam() ? config : copy;
     receiver = GetParam() ? publisher.get() : replica.get();
-    id = Mox::NboAttrLog::fromPeer(target->entityId(receiver->out()));
+    targetId = fromPeer(target->entityId(receiver->out()));
   }
 
   Bytes piece(int place, std::string const& bytes) const {
-    return record(id, 387, number(static_cast<unsigned>(place), 1) + text(bytes));
-  }
-  Bytes marker(unsigned type) const {
-    return record(id, 137, number(387, 4) + number(type, 1) + number(0, 4));
+    return record(targetId, 387, number(static_cast<unsigned>(place), 1) + text(bytes));
   }
   /// How many of the records are refused.
   std::uint64_t receive(Bytes const& records) {
@@ -194,7 +188,7 @@ class HostilePieces : public LongText, public testing::WithParamInterface<bool> 
 
   Ptr<Stp::Config> target;
   Connection* receiver;
-  std::uint64_t id;
+  std::uint64_t targetId;
 };
 
 TEST_P(HostilePieces, NeverMakeANameOfWhatDoesNotBelongTogether) {
@@ -207,17 +201,20 @@ TEST_P(HostilePieces, NeverMakeANameOfWhatDoesNotBelongTogether) {
     char const* name = "good";
   } const cases[] = {
       {"no first piece", piece(middle, "m") + z, 2},
-      {"an abort", a + marker(1) + z, 1},
-      {"an end marker", a + marker(2) + z, 1},
+      {"an abort", a + marker(targetId, 387, Marker::abort) + z, 1},
+      {"an end marker", a + marker(targetId, 387, Marker::close) + z, 1},
       {"an unknown place", a + piece(4, "m") + z, 2},
-      {"a length beyond the record", a + record(id, 387, Bytes{last} + number(~0u, 4)) + z, 2},
-      {"bytes behind the piece", a + record(id, 387, Bytes{last} + text("m") + Bytes{0}) + z, 2},
-      {"a length cut short", a + record(id, 387, Bytes{last, 0}) + z, 2},
+      {"a length beyond the record", a + record(targetId, 387, Bytes{last} + number(~0u, 4)) + z,
+       2},
+      {"bytes behind the piece", a + record(targetId, 387, Bytes{last} + text("m") + Bytes{0}) + z,
+       2},
+      {"a length cut short", a + record(targetId, 387, Bytes{last, 0}) + z, 2},
       {"a second last piece", a + z + z, 1, "az"},
       {"a new first piece", a + piece(first, "b") + z, 0, "bz"},
-      {"others in between", a + marker(0) + record(id, 258, number(30, 4)) + z, 0, "az"},
-      {"no payload", record(id, 387, {}), 0, ""},
-      {"no payload in between", a + record(id, 387, {}) + z, 0, "az"},
+      {"others in between",
+       a + marker(targetId, 387, Marker::open) + record(targetId, 258, number(30, 4)) + z, 0, "az"},
+      {"no payload", record(targetId, 387, {}), 0, ""},
+      {"no payload in between", a + record(targetId, 387, {}) + z, 0, "az"},
   };
   for (auto const& each : cases) {
     SCOPED_TRACE(each.what);
@@ -270,6 +267,77 @@ TEST_F(LongText, ThatThePublisherRefusesIsAnsweredWithItsOwn) {
   expectNames('a');
   EXPECT_EQ(here->heard, "a");
   EXPECT_EQ(there->heard, "ba");
+}
+
+/// The status of a bridge has two texts: its region's name, 260, and who has overridden it, 271.
+class TwoTexts : public LogTest {
+ protected:
+  TwoTexts() { published->entityIs(status); }
+  Ptr<Stp::Status> copy() const { return replicaOf<Stp::Status>("bridge"); }
+
+  Ptr<Stp::Status> const status = Stp::statusFactory("bridge");
+};
+
+TEST_F(TwoTexts, ThatAreHalfSentAtOnceArriveWhole) {
+  struct Texts : Stp::Status::Notifiee {
+    void onMstpConfigName() override { names.push_back(notifier()->mstpConfigName()); }
+    void onOverriddenBy() override { overriders.push_back(notifier()->overriddenBy()); }
+    std::vector<String8> names, overriders;
+  };
+  auto const longText = [](char first, std::size_t pieces) {
+    std::string text(pieces * Mox::NboAttrLog::maxPiece - 1, ' ');
+    for (std::size_t i = 0; i < text.size(); ++i) text[i] = static_cast<char>(first + i % 7);
+    return String8(text);
+  };
+  struct {
+    char const* what;
+    std::size_t namePieces;
+    bool changesName, changesOverrider;
+  } const cases[] = {{"the first is finished first", 4, false, false},
+                     {"the second is finished first", 9, false, false},
+                     {"the first starts again", 4, true, false},
+                     {"the second starts again", 4, false, true}};
+  for (auto const& [what, namePieces, changesName, changesOverrider] : cases) {
+    SCOPED_TRACE(what);
+    status->mstpConfigNameIs("");
+    status->overriddenByIs("");
+    connect({.room = 100});
+    sync();
+    auto const watch = Mox::watch<Texts>(copy());
+    status->mstpConfigNameIs(longText('a', namePieces));
+    status->overriddenByIs(longText('A', 6));
+    std::set<Mox::AttributeId> begun;
+    for (int round = 0; round < 10 && !(begun.contains(260) && begun.contains(271)); ++round) {
+      for (Record const& one : recordsOf(carry(*publisher, *replica))) begun.insert(one.attribute);
+    }
+    ASSERT_TRUE(begun.contains(260) && begun.contains(271));
+    ASSERT_TRUE(watch->names.empty() && watch->overriders.empty());
+
+    if (changesName) status->mstpConfigNameIs(longText('h', 3));
+    if (changesOverrider) status->overriddenByIs(longText('H', 3));
+    sync();
+    EXPECT_TRUE(watch->names == std::vector{status->mstpConfigName()});
+    EXPECT_TRUE(watch->overriders == std::vector{status->overriddenBy()});
+    EXPECT_EQ(replica->counters().refused, 0u);
+  }
+}
+
+TEST_F(TwoTexts, FinishingOrDroppingATextLeavesAnOpenWalkAlone) {
+  status->vlanMembershipDesiredIs(Movra::IntfId("Et1"), true);
+  status->vlanMembershipDesiredIs(Movra::IntfId("Et2"), true);
+  connect();
+  sync();
+  std::uint64_t const bridge = id(*status);
+  replica->receivedIs(
+      marker(bridge, 274, Marker::open) + record(bridge, 260, Bytes{1} + text("reg")) +
+      record(bridge, 271, Bytes{1} + text("dropped")) + marker(bridge, 271, Marker::abort) +
+      record(bridge, 274, text("Et1") + Bytes{1}) + record(bridge, 260, Bytes{2} + text("ion")) +
+      marker(bridge, 274, Marker::close));
+  EXPECT_EQ(replica->counters().refused, 0u);
+  EXPECT_EQ(copy()->mstpConfigName(), "region");
+  EXPECT_EQ(copy()->overriddenBy(), "");
+  EXPECT_TRUE(copy()->vlanMembershipDesired(Movra::IntfId("Et1")));
+  EXPECT_EQ(copy()->vlanMembershipDesired().members(), 1u);
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "Mox/base/Text.h"
-#include "Outcome.h"
+#include "tests/Outcome.h"
 
 namespace Mox {
 namespace {

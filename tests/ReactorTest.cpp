@@ -2,12 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <functional>
 #include <limits>
-#include <new>
 
 #include "Stp/StpConfig.h"
+#include "tests/WeakReactor.h"
 #include "tests/models/Siblings.h"
 
 namespace Stp {
@@ -17,6 +16,7 @@ using Mox::make;
 using Mox::Ptr;
 
 /// Writes its letter down when it hears of the path cost, then does what the test asks of it.
+/// From 'x' on, it passes for a stream adapter.
 class Watcher : public PortConfig::Notifiee {
  public:
   Watcher(std::string& heard, char letter) : heard_(heard), letter_(letter) {}
@@ -121,7 +121,6 @@ TEST_F(Reactors, HearInTheOrderOfTheirRegistrationBehindStreamAdapters) {
   EXPECT_EQ(port_->reactors(), 5u);
 }
 
-// One that nobody refers to lives on by its mark, and so it hears.
 TEST_F(Reactors, ThatActForAStreamAdapterHearRightBehindTheAdapters) {
   Ptr<Watcher> const x = watcher('x');
   c_->actsFor = x.get();
@@ -131,6 +130,7 @@ TEST_F(Reactors, ThatActForAStreamAdapterHearRightBehindTheAdapters) {
   EXPECT_EQ(change(), "yxcab");
 }
 
+// One that nobody refers to lives on by its mark, and so it hears.
 TEST_F(Reactors, HearWhileTheyLive) {
   Watcher* const plain = c_.get();
   plain->isNondestructingIs(true);
@@ -193,13 +193,9 @@ TEST_F(Reactors, WatchOneEntityOfTheirType) {
 
 /// Notes the names of the handlers that are called.
 template <class Base>
-class Named : public Base {
+class Named : public test::WeakReactor<Base> {
  public:
-  explicit Named(Mox::Entity& entity) {
-    this->isWeakReferenceIs(true);
-    this->isRegisteredNotifieeIs(true);
-    this->notifierIs(Ptr<Mox::PtrInterface const>(&entity));
-  }
+  using test::WeakReactor<Base>::WeakReactor;
   void onIsNondestructing() override { heard += "isNondestructing "; }
   void onZeroReferences() override { heard += "zeroReferences "; }
   void onParent() override { heard += "parent "; }
@@ -402,12 +398,8 @@ TEST_F(EntityEnd, IsOnlyAnnouncedByTheHook) {
 }
 
 /// Does what a test asks of it when it hears of the end, or of a member.
-struct Meddler : StpiConfig::Notifiee {
-  explicit Meddler(Ptr<StpiConfig> const& entity) {
-    isWeakReferenceIs(true);
-    isRegisteredNotifieeIs(true);
-    notifierIs(entity);
-  }
+struct Meddler : test::WeakReactor<StpiConfig::Notifiee> {
+  using WeakReactor::WeakReactor;
   void onZeroReferences() override {
     if (atEnd) atEnd();
   }
@@ -423,7 +415,7 @@ struct Meddler : StpiConfig::Notifiee {
 };
 
 TEST_F(EntityEnd, IsPutOffByAReferenceThatIsKept) {
-  Ptr<Meddler> const meddler = make<Meddler>(instance_);
+  Ptr<Meddler> const meddler = make<Meddler>(*instance_);
   auto const keep = [&] { instance_ = meddler->notifier(); };
   meddler->atEnd = keep;
   instance_ = nullptr;
@@ -457,7 +449,7 @@ TEST_F(EntityEnd, TakesAlongWhatReactorsPutBack) {
     instance_ = make<StpiConfig>("Mst");
     instance_->stpiPortConfigIs("Et1");
     instance_->mstiConfigIs("Mst1", InstanceId(1));
-    Ptr<Meddler> const meddler = make<Meddler>(instance_);
+    Ptr<Meddler> const meddler = make<Meddler>(*instance_);
     Ptr<Orphan> orphan;
     meddler->atMember = [&](Mox::Name const& name) {
       if (name != removed || orphan) return;
@@ -472,59 +464,3 @@ TEST_F(EntityEnd, TakesAlongWhatReactorsPutBack) {
 
 }  // namespace
 }  // namespace Stp
-
-// The address sanitizer has operators of its own, which check more than these.
-#ifndef __SANITIZE_ADDRESS__
-
-namespace {
-
-// Allocations of the whole process, for the test that wants none.
-std::atomic<std::size_t> allocations;
-
-void* allocate(std::size_t size) {
-  ++allocations;
-  if (void* const storage = std::malloc(size ? size : 1)) return storage;
-  throw std::bad_alloc();
-}
-
-}  // namespace
-
-void* operator new(std::size_t size) { return allocate(size); }
-void* operator new[](std::size_t size) { return allocate(size); }
-void operator delete(void* storage) noexcept { std::free(storage); }
-void operator delete[](void* storage) noexcept { std::free(storage); }
-void operator delete(void* storage, std::size_t) noexcept { std::free(storage); }
-void operator delete[](void* storage, std::size_t) noexcept { std::free(storage); }
-
-namespace Stp {
-namespace {
-
-TEST(ReactorTypes, CostNoAllocation) {
-  Ptr<PortConfig> const port = make<PortConfig>("Et1");
-  Ptr<PortConfigBase> const base = port;
-  auto const allocated = [](auto&& action) {
-    std::size_t const before = allocations;
-    action();
-    return allocations - before;
-  };
-  auto const changes = [&](std::uint32_t value) {
-    return allocated([&] {
-      base->extPathCostIs(PathCost(value));
-      port->linkPathCostIs(PathCost(value));
-      port->addrIs(Movra::EthAddr({0, 0, 0, 0, 0, static_cast<unsigned char>(value)}));
-      port->rateLimitIntervalIs(value);
-      port->mcheckVerInc(static_cast<std::uint16_t>(value));
-    });
-  };
-  EXPECT_EQ(allocated([] { Mox::String8("text"); }), 1u);  // the library's count as well
-  EXPECT_EQ(changes(3), 0u);
-  Ptr<PortWatcher> const watcher = make<PortWatcher>(*port);
-  watcher->heard.reserve(100);
-  EXPECT_EQ(changes(4), 0u);
-  EXPECT_EQ(watcher->heard, "ExtPathCost McheckVer ");
-}
-
-}  // namespace
-}  // namespace Stp
-
-#endif

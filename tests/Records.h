@@ -6,6 +6,7 @@
 
 namespace test {
 
+using Mox::NboAttrLog::fromPeer;
 using Mox::NboAttrLog::Out;
 
 /// One record by hand.
@@ -33,6 +34,14 @@ inline Bytes number(std::uint64_t value, int bytes) {
 
 inline Bytes text(std::string const& value) {
   return number(value.size(), 4) + Bytes(value.begin(), value.end());
+}
+
+enum class Marker : unsigned char { open, abort, close };
+
+/// Begins or ends the walk of a collection.
+inline Bytes marker(Mox::NboAttrLog::EntityId entity, unsigned attribute, Marker type) {
+  return record(entity, 137,
+                number(attribute, 4) + Bytes{static_cast<unsigned char>(type)} + number(0, 4));
 }
 
 }  // namespace test

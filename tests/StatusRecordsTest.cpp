@@ -23,15 +23,13 @@ class StatusRecords : public LogTest {
     sync();
   }
 
-  std::uint64_t id(Mox::Entity const& entity) const { return entity.entityId(publisher->out()); }
   Ptr<Mox::StreamAdapter> adapter(Mox::Entity const& entity) const {
     return entity.moxNboAttrLogSa(publisher->out());
   }
   Ptr<Stp::Status> copy() const { return replicaOf<Stp::Status>("bridge"); }
   /// What the publisher has written, after the replica has read it.
   Bytes said() {
-    Bytes const bytes = written(*publisher);
-    replica->receivedIs(bytes);
+    Bytes const bytes = carry(*publisher, *replica);
     sync();
     return bytes;
   }
@@ -121,6 +119,25 @@ TEST_F(StatusRecords, AnAnnouncementCarriesWhatTheMemberIsMadeFrom) {
       madeFrom(Stp::VlanMembership::_fwkType(), text("uplink") + text("Po 1")));
   EXPECT_EQ(membership->name(), "uplink");
   EXPECT_EQ(membership->intfId(), IntfId("Po 1"));
+}
+
+TEST_F(StatusRecords, RecordsOfAMembershipCarryItsIdAndNoName) {
+  IntfId const port("Po 1");
+  auto const member = status->vlanMembershipIs(port);
+  Bytes const announcement = written(*publisher);
+  EXPECT_EQ(recordsOf(announcement).at(0).attribute, 275);
+  EXPECT_EQ(recordsOf(announcement).at(0).payload, text("Po 1") + number(id(*member), 8));
+  replica->receivedIs(announcement);
+  sync();
+  EXPECT_EQ(copy()->vlanMembership(port)->name(), "'Po 1'");
+
+  // Flag 1 and length 0, which `record` writes: a VLAN id is no plain number.
+  member->vidsIs(VlanId(30), false);
+  member->vidsDel(VlanId(30));
+  EXPECT_EQ(written(*publisher), record(id(*member), 259, number(30, 2) + Bytes{0}) +
+                                     record(id(*member), -259, number(30, 2)));
+  status->vlanMembershipDel(port);
+  EXPECT_EQ(written(*publisher), record(id(*status), -275, text("Po 1")));
 }
 
 TEST_F(StatusRecords, AHandedInRecordIsAnsweredWithThePresentState) {

@@ -1,3 +1,5 @@
+// BPDUs: layouts against frames written out by hand, their texts, and their reflection.
+
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -6,9 +8,11 @@
 #include <sstream>
 
 #include "Mox/type/Introspection.h"
-#include "Outcome.h"
 #include "Stp/StpBpdu.h"
 #include "Stp/StpBpduText.h"
+#include "tests/AttributeFlags.h"
+#include "tests/Outcome.h"
+#include "tests/Reflection.h"
 
 namespace Stp {
 namespace {
@@ -16,6 +20,8 @@ namespace {
 using Mox::AttributeId;
 using Mox::GenericIf;
 using Mox::Ptr;
+using test::ask;
+using test::wrap;
 using Op = GenericIf::AttributeOp;
 using PortRole = RstpBpduFlags::PortRole;
 using Frame = std::vector<std::uint8_t>;
@@ -34,28 +40,16 @@ Frame bytes(std::string_view hex) {
 
 Movra::EthAddr address(char const* text) { return Mox::strepToValue<Movra::EthAddr>(text); }
 
+/// The wrapper of a layout that lies over the frame.
 template <class L>
-Ptr<GenericIf> wrap(Frame& frame, bool isConst = false, std::size_t at = 0) {
+Ptr<GenericIf> overlay(Frame& frame, bool isConst = false, std::size_t at = 0) {
   return L::_fwkType()->genericIf(&frame[at], isConst);
-}
-
-template <class T>
-Ptr<GenericIf> wrap(T const& value, bool isConst = false) {
-  return Mox::tableOf<T>().type()->genericIf(&value, isConst);
 }
 
 Ptr<GenericIf> read(Ptr<GenericIf> const& object, char const* name) {
   return object->attributeOp({object->attributeId(name), Op::read}, nullptr, nullptr);
 }
 
-/// The answer to a request, or the error that it raises.
-std::string ask(Ptr<GenericIf> const& object, Op const& request,
-                Ptr<GenericIf> const& index = nullptr, Ptr<GenericIf> const& value = nullptr) {
-  return outcome([&]() -> Mox::String8 {
-    Ptr<GenericIf> const answer = object->attributeOp(request, index, value);
-    return answer ? answer->strRep() : "stored";
-  });
-}
 std::string write(Ptr<GenericIf> const& object, char const* name, Ptr<GenericIf> const& value) {
   return ask(object, {object->attributeId(name), Op::write}, nullptr, value);
 }
@@ -103,27 +97,27 @@ TEST(StpBpdu, ConfigurationBpdu) {
   bpdu->fwdDelayIs(TimerVal(15, 0));
   EXPECT_EQ(frame, wire);
 
-  expectFields(wrap<StpConfigBpdu>(frame), {{"protocolIdU16", "0"},
-                                            {"version", "0"},
-                                            {"bpduType", "0"},
-                                            {"flags.tc", "true"},
-                                            {"flags.unused", "0"},
-                                            {"flags.tcAck", "true"},
-                                            {"rootIdPriority.priority", "8"},
-                                            {"rootIdPriority.systemId", "1"},
-                                            {"rootIdAddr", "02:00:00:00:0a:00"},
-                                            {"rootPathCost", "200000"},
-                                            {"rootPathCostImpl.v2", "13"},
-                                            {"bridgeIdPriority.priority", "9"},
-                                            {"bridgeIdPriority.systemId", "100"},
-                                            {"bridgeIdAddr", "02:00:00:00:0a:85"},
-                                            {"portId.priority", "8"},
-                                            {"portId.portNumber", "4"},
-                                            {"messageAge.fraction", "128"},
-                                            {"messageAgeSeconds", "1"},
-                                            {"maxAgeSeconds", "20"},
-                                            {"helloTimeSeconds", "2"},
-                                            {"fwdDelaySeconds", "15"}});
+  expectFields(overlay<StpConfigBpdu>(frame), {{"protocolIdU16", "0"},
+                                               {"version", "0"},
+                                               {"bpduType", "0"},
+                                               {"flags.tc", "true"},
+                                               {"flags.unused", "0"},
+                                               {"flags.tcAck", "true"},
+                                               {"rootIdPriority.priority", "8"},
+                                               {"rootIdPriority.systemId", "1"},
+                                               {"rootIdAddr", "02:00:00:00:0a:00"},
+                                               {"rootPathCost", "200000"},
+                                               {"rootPathCostImpl.v2", "13"},
+                                               {"bridgeIdPriority.priority", "9"},
+                                               {"bridgeIdPriority.systemId", "100"},
+                                               {"bridgeIdAddr", "02:00:00:00:0a:85"},
+                                               {"portId.priority", "8"},
+                                               {"portId.portNumber", "4"},
+                                               {"messageAge.fraction", "128"},
+                                               {"messageAgeSeconds", "1"},
+                                               {"maxAgeSeconds", "20"},
+                                               {"helloTimeSeconds", "2"},
+                                               {"fwdDelaySeconds", "15"}});
   EXPECT_EQ(printed(bpdu),
             " version: 0 type: 0\n"
             " bridge: 9.100.02:00:00:00:0a:85 port: 8.4\n"
@@ -140,7 +134,7 @@ TEST(StpBpdu, TopologyChangeNotification) {
   auto* const bpdu = new (frame.data()) StpTcnBpdu;
   bpdu->bpduTypeIs(CommonBpdu::stpTcnType);
   EXPECT_EQ(frame, bytes("0000 00 80"));
-  expectFields(wrap<StpTcnBpdu>(frame), {{"protocolIdU16", "0"}, {"bpduType", "128"}});
+  expectFields(overlay<StpTcnBpdu>(frame), {{"protocolIdU16", "0"}, {"bpduType", "128"}});
   EXPECT_EQ(printed(bpdu), " proto id: 0 version: 0 type: 128");
 }
 
@@ -174,14 +168,14 @@ TEST(StpBpdu, RstBpdu) {
   bpdu->fwdDelayIs(TimerVal(15, 0));
   EXPECT_EQ(frame, wire);
 
-  expectFields(wrap<RstpBpdu>(frame), {{"version", "2"},
-                                       {"bpduType", "2"},
-                                       {"flags", "124"},
-                                       {"rstpFlags.portRole", "'designated'"},
-                                       {"rstpFlags.proposal", "false"},
-                                       {"rstpFlags.agreement", "true"},
-                                       {"rstpFlags.masterFlag", "false"},
-                                       {"version1Len", "0"}});
+  expectFields(overlay<RstpBpdu>(frame), {{"version", "2"},
+                                          {"bpduType", "2"},
+                                          {"flags", "124"},
+                                          {"rstpFlags.portRole", "'designated'"},
+                                          {"rstpFlags.proposal", "false"},
+                                          {"rstpFlags.agreement", "true"},
+                                          {"rstpFlags.masterFlag", "false"},
+                                          {"version1Len", "0"}});
   EXPECT_NE(printed(bpdu).find("\n flags: designated learning forwarding agreement \n"),
             std::string::npos);
 }
@@ -238,7 +232,7 @@ TEST(StpBpdu, MstBpdu) {
   message->remainingHopsIs(20);
   EXPECT_EQ(frame, mstFrame);
 
-  expectFields(wrap<MstpBpdu>(frame),
+  expectFields(overlay<MstpBpdu>(frame),
                {{"version", "3"},
                 {"rootPathCost", "20000"},
                 {"version3Len", "96"},
@@ -252,7 +246,7 @@ TEST(StpBpdu, MstBpdu) {
                 {"cistBridgeIdPriority.priority", "8"},
                 {"cistBridgeIdAddr", "02:aa:bb:00:00:02"},
                 {"cistRemainingHops", "20"}});
-  expectFields(wrap<MstiConfigMessage>(frame, false, 102),
+  expectFields(overlay<MstiConfigMessage>(frame, false, 102),
                {{"flags.masterFlag", "true"},
                 {"flags.portRole", "'designated'"},
                 {"regionalRootBridgeIdPriority.systemId", "5"},
@@ -285,7 +279,7 @@ TEST(StpBpdu, PvstVlanTlv) {
   tlv->lenU16Is(PvstPvidTlv::pvstPvidLen);
   tlv->vlanIdIs(Movra::NetU16(1010));
   EXPECT_EQ(frame, bytes("0000 0002 03f2"));
-  expectFields(wrap<PvstPvidTlv>(frame), {{"lenU16", "2"}, {"vlanIdU16", "1010"}});
+  expectFields(overlay<PvstPvidTlv>(frame), {{"lenU16", "2"}, {"vlanIdU16", "1010"}});
 }
 
 // A sender may announce more messages than it sends, and may send any bytes at all.
@@ -518,8 +512,8 @@ TEST(StpBpdu, FieldsFromArguments) {
 TEST(StpBpdu, ReflectedLayoutsWriteInPlace) {
   Frame source = mstFrame;
   Frame copy(102);
-  Ptr<GenericIf> const from = wrap<MstpBpdu>(source, true);
-  Ptr<GenericIf> const to = wrap<MstpBpdu>(copy);
+  Ptr<GenericIf> const from = overlay<MstpBpdu>(source, true);
+  Ptr<GenericIf> const to = overlay<MstpBpdu>(copy);
   MstpBpdu::moxTable.forEach([&](Mox::MoxAttr const& attribute) {
     EXPECT_EQ(write(to, attribute.name, read(from, attribute.name)),
               attribute.isReadOnly()
@@ -568,7 +562,7 @@ TEST(StpBpdu, ReflectedLayoutsMove) {
   Frame first = mstFrame;
   Frame second(102);
   Frame common = bytes("0000 07 00");
-  Ptr<GenericIf> const object = wrap<MstpBpdu>(first);
+  Ptr<GenericIf> const object = overlay<MstpBpdu>(first);
   auto& wrapper = dynamic_cast<MstpBpdu::GenericIf_&>(*object);
   EXPECT_TRUE(wrapper.isRegisteredNotifiee());
 
@@ -657,22 +651,6 @@ constexpr Published published[] = {
      "remainingHops U8 L intRootPathCost U32 V"},
 };
 
-struct Words {
-  Mox::MoxAttr::AttrFlags flags;
-  Mox::MoxAttr::MoxAttrIntrospectionFlags introspection;
-};
-std::map<char, Words> const kinds = {
-    {'M', {{0x0022010f, 0x00000400}, 2}},  // member and constructor argument
-    {'R', {{0x00220109, 0x40000400}, 2}},  // the same without a setter
-    {'P', {{0x00220107, 0x00000400}, 2}},  // member, no argument
-    {'L', {{0x00220103, 0x00000400}, 2}},  // field of a layout
-    {'V', {{0x00220007, 0x00000400}, 0}},  // view
-    {'S', {{0x00020003, 0x00000400}, 0}},  // computed
-    {'Q', {{0x00020001, 0x00000400}, 0}},  // computed, read only
-    {'N', {{0x00220001, 0x40000410}, 0}},  // constant
-    {'E', {{0x00020001, 0x40200400}, 0}},  // enumerator
-};
-
 TEST(StpBpdu, IsPublished) {
   using Entry = Mox::IntrospectionReactor::Entry;
   std::map<Mox::TypeTable const*, std::vector<Entry>> own;
@@ -711,8 +689,8 @@ TEST(StpBpdu, IsPublished) {
       }
       EXPECT_EQ(entry.attribute->id, expected.firstId + static_cast<AttributeId>(place));
       EXPECT_EQ(entry.attribute->type->table().name, attributeType);
-      EXPECT_EQ(entry.flags, kinds.at(kind).flags);
-      EXPECT_EQ(entry.attribute->introspectionFlags(), kinds.at(kind).introspection);
+      EXPECT_EQ(entry.flags, test::flagsOfKind.at(kind).flags);
+      EXPECT_EQ(entry.attribute->introspectionFlags(), test::flagsOfKind.at(kind).introspection);
     }
     EXPECT_EQ(own[&table].size(), place);
     total += place;

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "Outcome.h"
 #include "Stp/StpNaming.h"
+#include "tests/Outcome.h"
 
 namespace Stp {
 namespace {

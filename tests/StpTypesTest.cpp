@@ -1,3 +1,5 @@
+// The values of StpTypes.model: their forms, limits and comparisons, in C++ and by reflection.
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -6,9 +8,11 @@
 #include <sstream>
 
 #include "Mox/type/Introspection.h"
-#include "Outcome.h"
 #include "Stp/StpNaming.h"
 #include "Stp/StpTypes.h"
+#include "tests/AttributeFlags.h"
+#include "tests/Outcome.h"
+#include "tests/Reflection.h"
 
 namespace Stp {
 namespace {
@@ -18,6 +22,8 @@ using Mox::MoxAttr;
 using Mox::MoxType;
 using Mox::Ptr;
 using Mox::String8;
+using test::ask;
+using test::wrap;
 using Op = GenericIf::AttributeOp;
 
 std::string const priorityLimit =
@@ -31,11 +37,6 @@ std::string const instanceIdLimit =
 
 Movra::EthAddr const address({0, 0, 0, 0, 0, 1});
 
-template <class T>
-Ptr<GenericIf> wrap(T const& value, bool isConst = false) {
-  return Mox::tableOf<T>().type()->genericIf(&value, isConst);
-}
-
 Ptr<GenericIf> defaultOf(MoxType const* type) {
   return type->genericIf(static_cast<void const*>(nullptr), false);
 }
@@ -45,20 +46,9 @@ T const& held(Ptr<GenericIf> const& wrapper) {
   return *static_cast<T const*>(wrapper->voidPtrIs(Mox::tableOf<T>().type()));
 }
 
-/// Asks a wrapper and tells the answer, or the error.
-std::string ask(Ptr<GenericIf> const& wrapper, Mox::AttributeId id, Op::OpId op,
-                Ptr<GenericIf> const& index = nullptr, Ptr<GenericIf> const& value = nullptr) {
-  return outcome([&]() -> String8 {
-    Ptr<GenericIf> const answer = wrapper->attributeOp({id, op}, index, value);
-    return answer ? answer->strRep() : "stored";
-  });
-}
-
 // What the library registers. One line is a series of attributes with consecutive numbers; a name
 // may carry the value of its constant, or the number of its enumerator.
-//
-// M: member and constructor argument, R: the same without a setter, P: member only, N: constant,
-// H: hash, X: indexed, E: enumerator.
+// The letters of the kinds are those of AttributeFlags.h.
 struct Series {
   char const* owner;
   char const* type;
@@ -114,17 +104,6 @@ constexpr Series registered[] = {
     {"Stp::MstpConfigDigest", "U8", 'X', 18, "rawByte"},
 };
 
-struct Words {
-  Mox::MoxAttr::AttrFlags flags;
-  std::uint32_t introspection;
-};
-std::map<char, Words> const words = {
-    {'M', {{0x0022010F, 0x00000400}, 2}}, {'R', {{0x00220109, 0x40000400}, 2}},
-    {'P', {{0x00220107, 0x00000400}, 2}}, {'N', {{0x00220001, 0x40000410}, 0}},
-    {'H', {{0x00220001, 0x40000400}, 0}}, {'X', {{0x01820003, 0x00000400}, 0}},
-    {'E', {{0x00020001, 0x40200400}, 0}},
-};
-
 /// Calls visit(series, name, number, value) for each attribute of the table above.
 template <class Visit>
 void forEachRegistered(Visit&& visit) {
@@ -140,7 +119,7 @@ void forEachRegistered(Visit&& visit) {
 }
 
 std::string line(std::string const& type, std::string const& name, int id, std::string const& key,
-                 bool argument, Words const& w) {
+                 bool argument, test::AttributeFlags const& w) {
   std::ostringstream out;
   out << "  " << type << " " << name << " " << id << (key.empty() ? "" : " by " + key)
       << (argument ? " argument " : " ") << std::hex << w.flags.word0 << "/" << w.flags.word1 << "/"
@@ -159,7 +138,8 @@ TEST(StpTypes, AreRegisteredWithTheirAttributes) {
       expected.push_back(owner);
     }
     expected.push_back(line(series.type, name, id, series.kind == 'X' ? "U8" : "",
-                            series.kind == 'M' || series.kind == 'R', words.at(series.kind)));
+                            series.kind == 'M' || series.kind == 'R',
+                            test::flagsOfKind.at(series.kind)));
     ++attributes;
   });
   expected.insert(expected.end(), {"end", "end"});
@@ -325,8 +305,7 @@ void expectLimit(std::uint16_t highest, std::string const& message) {
        }},
       {"argument list",
        [](std::uint16_t number) {
-         Ptr<GenericIf> const list = Mox::make<GenericIf::List_>(GenericIf::List{wrap(number)});
-         return T::_fwkType()->genericIf(list.get(), true)->strRep();
+         return T::_fwkType()->genericIf(test::list({wrap(number)}).get(), true)->strRep();
        }},
   };
   std::uint16_t const beyond = highest + 1;
@@ -344,7 +323,7 @@ void expectLimit(std::uint16_t highest, std::string const& message) {
   T received(&in, Mox::StreamBogon(0));
   EXPECT_EQ(received.value(), 0xfffe);
   received.valueIs(0xfffe);  // what it holds already is no change, so nothing is refused
-  EXPECT_EQ(ask(wrap(received), 2, Op::write, nullptr, wrap<std::uint16_t>(0xfffe)), "stored");
+  EXPECT_EQ(ask(wrap(received), {2, Op::write}, nullptr, wrap<std::uint16_t>(0xfffe)), "stored");
 }
 
 TEST(StpTypes, RefuseNumbersBeyondTheirLimit) {
@@ -394,15 +373,15 @@ void expectComparison(T const& low, T const& high, Compares what) {
   Ptr<GenericIf> const wrapper = wrap(low);
   for (auto const& [op, lowToHigh, toItself, needs] : operators) {
     if (what >= needs) {
-      EXPECT_EQ(ask(wrapper, 0, op, wrap(high)), lowToHigh) << op;
-      EXPECT_EQ(ask(wrapper, 0, op, wrap(low)), toItself) << op;
-      EXPECT_EQ(ask(wrapper, 0, op), "Mox::TypeException: moxOpArg") << op;
+      EXPECT_EQ(ask(wrapper, {0, op}, wrap(high)), lowToHigh) << op;
+      EXPECT_EQ(ask(wrapper, {0, op}, wrap(low)), toItself) << op;
+      EXPECT_EQ(ask(wrapper, {0, op}), "Mox::TypeException: moxOpArg") << op;
     } else {
-      EXPECT_EQ(ask(wrapper, 0, op, wrap(high)).substr(0, 25), "Mox::UnknownAttrException") << op;
+      EXPECT_EQ(ask(wrapper, {0, op}, wrap(high)).substr(0, 25), "Mox::UnknownAttrException") << op;
     }
   }
-  EXPECT_EQ(ask(wrap(T()), 0, 262), "true");
-  EXPECT_EQ(ask(wrap(high), 0, 262, wrap(high)), "false");
+  EXPECT_EQ(ask(wrap(T()), {0, 262}), "true");
+  EXPECT_EQ(ask(wrap(high), {0, 262}, wrap(high)), "false");
 }
 
 TEST(StpTypes, OfferTheirComparisons) {
@@ -537,42 +516,43 @@ TEST(StpTypes, AreMadeFromArgumentLists) {
 
 // Reflection answers each registered attribute under its number, with the access that its kind has.
 TEST(StpTypes, ReflectWhatIsRegistered) {
-  forEachRegistered(
-      [](Series const& series, std::string const& name, int id, std::string const& constant) {
-        if (series.kind == 'E' || series.kind == 'X') return;
-        SCOPED_TRACE(series.owner + ("::" + name));
-        Ptr<GenericIf> const wrapper = defaultOf(MoxType::typeNode(series.owner));
-        EXPECT_EQ(wrapper->attributeId(String8(name)), id);
-        Ptr<GenericIf> const value = wrapper->attributeOp({id, Op::read}, nullptr, nullptr);
-        EXPECT_EQ(value->type()->table().name, String8(series.type));
-        if (!constant.empty()) {
-          EXPECT_EQ(value->strRep(), constant.c_str());
-        }
+  forEachRegistered([](Series const& series, std::string const& name, int id,
+                       std::string const& constant) {
+    if (series.kind == 'E' || series.kind == 'X') return;
+    SCOPED_TRACE(series.owner + ("::" + name));
+    Ptr<GenericIf> const wrapper = defaultOf(MoxType::typeNode(series.owner));
+    EXPECT_EQ(wrapper->attributeId(String8(name)), id);
+    Ptr<GenericIf> const value = wrapper->attributeOp({id, Op::read}, nullptr, nullptr);
+    EXPECT_EQ(value->type()->table().name, String8(series.type));
+    if (!constant.empty()) {
+      EXPECT_EQ(value->strRep(), constant.c_str());
+    }
 
-        bool const writable = series.kind == 'M' || series.kind == 'P';
-        std::string const refused = "Mox::OpNotSupportedException: " + name;
-        EXPECT_EQ(ask(wrapper, id, Op::write, nullptr, value), writable ? "stored" : refused);
-        EXPECT_EQ(ask(wrapper, id, Op::write), writable ? "Mox::TypeException: " + name : refused);
-        EXPECT_EQ(ask(wrapper, id, Op::del), refused);
-        EXPECT_EQ(ask(wrapper, id, Op::read, value), "Mox::BadIndexAttrException: " + name);
-      });
+    bool const writable = series.kind == 'M' || series.kind == 'P';
+    std::string const refused = "Mox::OpNotSupportedException: " + name;
+    EXPECT_EQ(ask(wrapper, {id, Op::write}, nullptr, value), writable ? "stored" : refused);
+    EXPECT_EQ(ask(wrapper, {id, Op::write}), writable ? "Mox::TypeException: " + name : refused);
+    EXPECT_EQ(ask(wrapper, {id, Op::del}), refused);
+    EXPECT_EQ(ask(wrapper, {id, Op::read}, value), "Mox::BadIndexAttrException: " + name);
+  });
 }
 
 TEST(StpTypes, WrappersHoldACopy) {
   PathCost const cost(5);
   Ptr<GenericIf> const wrapper = wrap(cost);
-  EXPECT_EQ(ask(wrapper, 2, Op::write, nullptr, wrap<std::uint32_t>(6)), "stored");
+  EXPECT_EQ(ask(wrapper, {2, Op::write}, nullptr, wrap<std::uint32_t>(6)), "stored");
   EXPECT_EQ(wrapper->strRep(), "6");
   EXPECT_EQ(cost.value(), 5u);
-  EXPECT_EQ(ask(wrapper, 2, Op::write, nullptr, wrap<std::uint16_t>(7)), "Mox::TypeException: U16");
-  EXPECT_EQ(ask(wrapper, 0, Op::less, wrap(PortPriority(1))), "Mox::TypeException: PortPriority");
+  EXPECT_EQ(ask(wrapper, {2, Op::write}, nullptr, wrap<std::uint16_t>(7)),
+            "Mox::TypeException: U16");
+  EXPECT_EQ(ask(wrapper, {0, Op::less}, wrap(PortPriority(1))), "Mox::TypeException: PortPriority");
   EXPECT_EQ(outcome([&] { return wrapper->voidPtrIs(InstanceId::_fwkType()) ? "a" : "b"; }),
             "Mox::TypeException: PathCost");
 
   // A read-only wrapper refuses every change, whatever the attribute, and hands on its mark.
   Ptr<GenericIf> const fixed = wrap(cost, true);
   for (Op::OpId const op : {128u, 129u, 255u}) {
-    EXPECT_EQ(ask(fixed, 99, op), "Mox::ConstException: attempting to modify a const instance");
+    EXPECT_EQ(ask(fixed, {99, op}), "Mox::ConstException: attempting to modify a const instance");
   }
   EXPECT_TRUE(fixed->attributeOp({2, Op::read}, nullptr, nullptr)->isConst());
   EXPECT_TRUE(fixed->attributeOp({0, Op::isDefault}, nullptr, nullptr)->isConst());
@@ -586,7 +566,8 @@ TEST(StpTypes, WrappersHoldACopy) {
   unsigned char const bytes[] = {0x13, 0x88};
   Mox::NboAttrLog::In in(bytes);
   Ptr<GenericIf> const port = wrap(PortId());
-  EXPECT_EQ(ask(port, 3, Op::write, nullptr, wrap(PortNumber(&in, Mox::StreamBogon(0)))), "stored");
+  EXPECT_EQ(ask(port, {3, Op::write}, nullptr, wrap(PortNumber(&in, Mox::StreamBogon(0)))),
+            "stored");
   EXPECT_EQ(held<PortId>(port).portNumber().value(), 5000);
 }
 
@@ -621,10 +602,10 @@ TEST(StpTypes, DigestBytesAreIndexed) {
       {Op::equal, nullptr, nullptr, noDeletion},
   };
   for (auto const& [op, index, value, answer] : cases) {
-    EXPECT_EQ(ask(wrapper, 18, op, index, value), answer) << op;
+    EXPECT_EQ(ask(wrapper, {18, op}, index, value), answer) << op;
   }
   EXPECT_EQ(held<MstpConfigDigest>(wrapper), digest);
-  EXPECT_EQ(ask(wrapper, 18, Op::write, last, last), "stored");
+  EXPECT_EQ(ask(wrapper, {18, Op::write}, last, last), "stored");
   EXPECT_EQ(held<MstpConfigDigest>(wrapper).configDigest15(), 15);
 }
 
@@ -678,7 +659,7 @@ TEST(StpTypes, EnumerationWrappersAnswerThemselves) {
     Ptr<GenericIf> const answer = wrapper->attributeOp({1, op}, nullptr, nullptr);
     EXPECT_EQ(answer->strRep(), "'mstp'");
     EXPECT_FALSE(answer->isConst());
-    EXPECT_EQ(ask(wrapper, 0, op), "Mox::UnknownAttrException: Version");
+    EXPECT_EQ(ask(wrapper, {0, op}), "Mox::UnknownAttrException: Version");
   }
   EXPECT_TRUE(wrapper->clone()->isConst());
   EXPECT_EQ(defaultOf(_fwkType_PortState())->strRep(), "'discarding'");

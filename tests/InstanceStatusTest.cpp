@@ -8,7 +8,7 @@
 #include "Mox/entity/EntityIf.h"
 #include "Stp/StpStatus.h"
 #include "tests/Outcome.h"
-#include "tests/models/Pointing.h"
+#include "tests/Reflection.h"
 
 namespace {
 
@@ -20,6 +20,7 @@ using Mox::Ptr;
 using Stp::MstiPortStatus;
 using Stp::MstiStatus;
 using Stp::StpiPortStatus;
+using test::Reports;
 using Op = GenericIf::AttributeOp;
 
 using Row = std::tuple<int, std::string, std::string, std::string>;  // number, name, type, default
@@ -215,15 +216,6 @@ TEST(StpStatus, CountersReadBackFromTheirTextsAndBytes) {
             "'bpduOtherError': 0, 'timestamp': 0})");
 }
 
-/// Notes what a wrapper reports.
-struct Reports : Mox::GenericIfEntity::Client {
-  void onAttribute(Mox::AttributeId id, Ptr<GenericIf const> const& key) override {
-    heard += std::to_string(id) + (key ? " with a key, " : ", ");
-  }
-  std::string take() { return std::exchange(heard, ""); }
-  std::string heard;
-};
-
 class InstanceStatus : public testing::Test {
  protected:
   Ptr<Mox::GenericIfEntity> wrap(Ptr<Mox::Entity> const& entity) {
@@ -346,26 +338,6 @@ TEST_F(InstanceStatus, RootPortIsHoldsItsEntityToTheEnd) {
     EXPECT_TRUE(wasThere);
     EXPECT_FALSE(dropper->notifier());
   }
-}
-
-TEST(SingleReference, TheEngineGoesThroughAnOverriddenSetter) {
-  struct Counting : Pointing::Pointer {
-    using Pointer::Pointer;
-    void targetIs(Ptr<Pointing::Target> const& given) override {
-      ++calls;
-      Pointer::targetIs(given);
-    }
-    int calls = 0;
-  };
-  auto const pointer = make<Counting>("pointer");
-  auto const target = make<Pointing::Target>("target");
-  MoxAttr const& row = *Counting::moxTable.find("target");
-  MoxType::genericIf(pointer.get(), false)
-      ->attributeOp({row.id, Op::write}, nullptr, MoxType::genericIf(target.get(), false));
-  EXPECT_EQ(pointer->target(), target);
-  Mox::Collection::of(*pointer, row).remove(*pointer, row.id, &Mox::noKey);
-  EXPECT_FALSE(pointer->target());
-  EXPECT_EQ(pointer->calls, 2);
 }
 
 }  // namespace

@@ -39,8 +39,7 @@ class StatusLog : public test::LogTest {
   std::vector<Record> said() {
     test::Bytes all;
     for (int round = 0; round < 10000; ++round) {
-      test::Bytes const bytes = written(*publisher);
-      replica->receivedIs(bytes);
+      test::Bytes const bytes = carry(*publisher, *replica);
       all.insert(all.end(), bytes.begin(), bytes.end());
       if (!deliver(*replica, *publisher) && bytes.empty()) return recordsOf(all);
     }
@@ -57,7 +56,6 @@ class StatusLog : public test::LogTest {
     }
     return ids;
   }
-  std::uint64_t id(Mox::Entity const& entity) const { return entity.entityId(publisher->out()); }
 
   Ptr<StpiStatus> const status = make<StpiStatus>("Mst");
   Ptr<MstiStatus> const msti = status->mstiStatusIs("Mst1", InstanceId(1));
