@@ -144,6 +144,10 @@ void LineReader::readOfEntity() {
   } else if (options_.take("argument")) {
     attribute_.kind = Kind::argument;
     options_.finish("a constructor argument");
+    // Find-or-create and the receiver of a log compare it.
+    if (attribute_.type->comparison == Type::Comparison::none) {
+      expected(place(), "a type that can be compared as an argument", written_.type);
+    }
   } else if (options_.take("computed")) {
     attribute_.kind = Kind::computed;
     attribute_.readOnly = true;
@@ -274,7 +278,7 @@ void LineReader::checkKey() const {
     case TypeKind::unknown:
       return;
     case TypeKind::value:
-      if (key.byHand() || (key.find("hash") && key.comparison == Type::Comparison::order)) return;
+      if (key.find("hash") && key.comparison == Type::Comparison::order) return;
       [[fallthrough]];
     default:
       expected(place(), "a whole number, a text or a value with a hash and an order as the key",

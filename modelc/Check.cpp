@@ -9,6 +9,7 @@ namespace modelc {
 namespace {
 
 using Kind = Type::Kind;
+using Comparison = Type::Comparison;
 
 Kind kindOf(std::string const& keyword) {
   return keyword == "enum"     ? Kind::enumeration
@@ -36,6 +37,16 @@ void checkEnumerators(syntax::Type const& written, Type& type) {
 void grow(Type& type, Type const& part, int count = 1) {
   type.size += part.size * count;
   type.sized = type.sized && part.sized;
+}
+
+// Of a class that is written by hand, only the assertion in the generated code can tell.
+bool needsAlignment(Type const& type) {
+  if (type.kind != Kind::value) return type.size > 1;
+  if (type.byHand()) return false;
+  return (type.base && needsAlignment(*type.base.type)) ||
+         std::ranges::any_of(type.attributes, [](Attribute const& attribute) {
+           return attribute.isStored() && needsAlignment(*attribute.type.type);
+         });
 }
 
 class Checker {
@@ -142,16 +153,25 @@ void Checker::checkBase(syntax::Type const& written, Type& type) {
 
 void Checker::checkValue(syntax::Type const& written, Type& type) {
   Options options = written.options;
-  type.comparison = options.take("no comparison")   ? Type::Comparison::none
-                    : options.take("equality only") ? Type::Comparison::equality
-                                                    : Type::Comparison::order;
+  type.comparison = options.take("no comparison")   ? Comparison::none
+                    : options.take("equality only") ? Comparison::equality
+                                                    : Comparison::order;
   type.defaultOnly = options.take("default only");
+  type.checkedOnReceipt = options.take("checked on receipt");
   options.finish("a value");
   checkAttributes(index_, written.attributes, type);
+
+  // It compares no further than its parts do. A member without any comparison has a `value`.
+  if (type.base) type.comparison = std::min(type.comparison, type.base->comparison);
   for (Attribute const& attribute : type.attributes) {
-    if (attribute.kind == Attribute::Kind::member || attribute.kind == Attribute::Kind::series) {
-      grow(type, *attribute.type.type, attribute.count);
+    if (!attribute.isStored()) continue;
+    grow(type, *attribute.type.type, attribute.count);
+    if (attribute.type->comparison == Comparison::equality) {
+      type.comparison = std::min(type.comparison, Comparison::equality);
     }
+  }
+  if (type.comparison == Comparison::none && type.sized && !type.find("value")) {
+    throw ModelError(written.place, "expected a 'value' by which its holders can compare it");
   }
 }
 
@@ -175,7 +195,11 @@ void Checker::checkLayout(syntax::Type const& written, Type& type) {
   for (std::size_t i = 0; i < type.attributes.size(); ++i) {
     Attribute const& field = type.attributes[i];
     if (field.kind != Attribute::Kind::member) continue;
-    endsAt(written.attributes[i].place, "at", field.offset);
+    syntax::Attribute const& line = written.attributes[i];
+    if (needsAlignment(*field.type.type)) {
+      expected(line.place, "a type that needs no alignment", line.type);
+    }
+    endsAt(line.place, "at", field.offset);
     grow(type, *field.type.type);
   }
   endsAt(written.place, "size", *size);

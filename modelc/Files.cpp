@@ -141,7 +141,7 @@ std::string writeRegistration(std::string const& name, Library const& library) {
 @declarations@
 namespace {
 
-// The files in start-up order. This is the library's only static set-up.
+// The files in start-up order. This is the only static set-up that they need.
 constinit Mox::ModelFile const* const files[] = {
 @files@};
 

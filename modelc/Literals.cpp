@@ -32,10 +32,10 @@ Literal onTrust(std::string const& word, Use const& type) {
 }
 
 Literal enumerator(Place const& place, std::string const& word, Use const& type) {
-  if (type->byHand()) return onTrust(word, type);
   for (Enumerator const& e : type->enumerators) {
-    if (e.name == word || wholeNumber(word) == e.number)
+    if (e.name == word || wholeNumber(word) == e.number) {
       return {type.cpp + "::" + e.name, e.number};
+    }
   }
   expected(place, "an enumerator of " + type->name, word);
 }

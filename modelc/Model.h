@@ -110,6 +110,9 @@ struct Attribute {
   bool isVirtual = false;
   bool isOverride = false;  // it has the number of the action that it overrides
   std::vector<Argument> parameters;
+
+  /// Whether it takes room in a value or a layout.
+  bool isStored() const { return kind == Kind::member || kind == Kind::series; }
 };
 
 struct Type {
@@ -145,6 +148,7 @@ struct Type {
   // Of values:
   Comparison comparison = Comparison::order;
   bool defaultOnly = false;
+  bool checkedOnReceipt = false;  // its constructors and setters do not look at its limits
   // Of layouts:
   bool printed = false;
   // Of entities:

@@ -25,11 +25,11 @@ std::vector<std::string> meanings(std::string const& name, Type const& user) {
   return result;
 }
 
-Attribute& addAttribute(Type& type, Attribute::Kind kind, char const* name) {
-  Attribute& attribute = type.attributes.emplace_back();
+void addAttribute(Type& owner, Attribute::Kind kind, char const* name, Type const* type = nullptr) {
+  Attribute& attribute = owner.attributes.emplace_back();
   attribute.kind = kind;
   attribute.name = name;
-  return attribute;
+  if (type) attribute.type = {type, type->cpp};
 }
 
 }  // namespace
@@ -45,19 +45,16 @@ TypeIndex::TypeIndex(std::deque<Type>& storage) : storage_(storage) {
   addByHand(Kind::text, "Name", 4).cpp = "Mox::Name";
 
   // What is told here of a type written by hand is checked; any other one is taken on trust.
-  for (auto const& [name, number] : {std::pair{"Movra::NetU8", "U8"},
-                                     {"Movra::NetU16", "U16"},
-                                     {"Movra::NetU32", "U32"},
-                                     {"Bridging::VlanIdOrNone", "U16"}}) {
+  for (std::string const number : {"U8", "U16", "U32"}) {
     Type const* const held = byFullName_.at(number);
-    addAttribute(addByHand(Kind::value, name, held->size), Attribute::Kind::member, "value")
-        .type = {held, held->cpp};
+    Type& net = addByHand(Kind::value, "Movra::Net" + number, held->size);
+    addAttribute(net, Attribute::Kind::member, "value", held);
   }
-  addByHand(Kind::value, "Bridging::VlanId", 2);
   addByHand(Kind::value, "Movra::EthAddr", 6);
-  addByHand(Kind::value, "Movra::IntfId", 4);
-  addByHand(Kind::enumeration, "Interface::IntfLoggingMode", 4);
+  Type& intfId = addByHand(Kind::value, "Movra::IntfId", 4);
+  addAttribute(intfId, Attribute::Kind::hash, "hash", byFullName_.at("U32"));
 
+  // Its names are listed so that no model takes one of them.
   Type& entity = addByHand(Kind::entity, "Mox::Entity", 0);
   entity.firstId = 130;
   for (char const* const name :

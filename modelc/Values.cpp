@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "modelc/Writer.h"
 
 namespace modelc {
@@ -6,6 +8,14 @@ namespace {
 
 using Kind = Attribute::Kind;
 using Comparison = Type::Comparison;
+
+// Whether constructors must call `moxCheck`: its own, or that of the base which has the members.
+bool checksWhenMade(Type const& type) {
+  if (type.base) return checksWhenMade(*type.base.type);
+  return !type.checkedOnReceipt &&
+         std::ranges::any_of(type.attributes,
+                             [](Attribute const& member) { return member.limits.has_value(); });
+}
 
 // Writes one record, attribute by attribute.
 class ValueWriter {
@@ -138,7 +148,7 @@ std::string ValueWriter::constructor() const {
                {"break", one ? " " : "\n      "},
                {"parameters", parameters},
                {"initialisers", initialisers},
-               {"checks", checks_.empty() ? "" : " moxCheck(); "}});
+               {"checks", checksWhenMade(type_) ? " moxCheck(); " : ""}});
 }
 
 std::string ValueWriter::comparison() const {
@@ -149,7 +159,7 @@ std::string ValueWriter::comparison() const {
   std::string a;
   std::string b;
   for (Attribute const& member : type_.attributes) {
-    if (member.kind != Kind::member && member.kind != Kind::series) continue;
+    if (!member.isStored()) continue;
     bool const compares = member.type->comparison != Comparison::none;
     plain = plain && compares;
     std::string const compared = member.name + (compares ? "_" : "_.value()");
@@ -195,7 +205,7 @@ void ValueWriter::emit(Code& code) const {
                   {{"derivation", type_.base ? " : public " + type_.base.cpp : ""},
                    {"baseIf", derived ? ", " + type_.base.cpp + "::GenericIf_" : ""},
                    {"constructor", constructor()},
-                   {"parsed", checks_.empty() ? "" : "    moxCheck();\n"},
+                   {"parsed", checksWhenMade(type_) ? "    moxCheck();\n" : ""},
                    {"comparison", comparison()},
                    {"check", checks_.empty() ? "" : check}}),
              type_.base.cpp, "", code);

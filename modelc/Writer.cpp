@@ -43,9 +43,12 @@ Fields fieldsOf(Type const& type, Attribute const& attribute) {
 std::string limitCheck(Type const& type, Attribute const& attribute, std::string const& value,
                        std::string const& onlyIf) {
   if (!attribute.limits) return "";
+  // No whole number is below 0.
+  bool const fromZero =
+      attribute.type->kind == Type::Kind::number && attribute.limits->low.text == "0";
   return fill(R"(    if (@onlyIf@!Mox::within(@value@, @low@, @high@)) {
       Mox::throwRangeException(
-          "@class@::@name@ < @lowText@ or > @highText@ not allowed");
+          "@class@::@name@ @below@> @highText@ not allowed");
     }
 )",
               {{"onlyIf", onlyIf.empty() ? "" : onlyIf + " && "},
@@ -54,11 +57,12 @@ std::string limitCheck(Type const& type, Attribute const& attribute, std::string
                {"name", attribute.name},
                {"low", attribute.limits->low.value.cpp},
                {"high", attribute.limits->high.value.cpp},
-               {"lowText", attribute.limits->low.text},
+               {"below", fromZero ? "" : "< " + attribute.limits->low.text + " or "},
                {"highText", attribute.limits->high.text}});
 }
 
 std::string setterCheck(Type const& type, Attribute const& attribute) {
+  if (type.checkedOnReceipt) return "";
   return limitCheck(type, attribute, "value", "value != " + attribute.name + "_");
 }
 

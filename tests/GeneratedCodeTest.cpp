@@ -64,6 +64,10 @@ TEST(GeneratedCode, KeepsEveryLimit) {
   EXPECT_THROW(window.highIs(5), Mox::RangeException);
   window.lowIs(5);
   EXPECT_EQ(window, Cousins::Window(5, 9));
+
+  EXPECT_TRUE(Mox::strepToValue<Cousins::MarkedLevel>("9").isOdd());
+  EXPECT_EQ(outcome([] { return valueToStrep(Mox::strepToValue<Cousins::MarkedLevel>("10")); }),
+            "Mox::RangeException: Level::value > 9 not allowed");
 }
 
 TEST(KeyedMembers, TheKeyNeedNotBeTheOnlyArgument) {

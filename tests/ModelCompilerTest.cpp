@@ -112,6 +112,15 @@ TEST_F(ModelCompiler, TellsWhereAModelIsWrongAndWhatItExpected) {
       {"entity Port\n  U8 speed[Used::Hops]",
        "3: expected a whole number, a text or a value with a hash and an order as the key instead "
        "of 'Used::Hops'"},
+      {"entity Port\n  U8 speed[Movra::EthAddr]",
+       "3: expected a whole number, a text or a value with a hash and an order as the key instead "
+       "of 'Movra::EthAddr'"},
+      {"value Tag, equality only\n  U8 value\nvalue Key\n  Tag tag\n  U8 n\n  U8 hash, hash of n\n"
+       "entity Port\n  U8 speed[Key]",
+       "9: expected a whole number, a text or a value with a hash and an order as the key instead "
+       "of 'Key'"},
+      {"value Tag, no comparison\n  U8 value\nentity Port\n  Tag tag, argument",
+       "5: expected a type that can be compared as an argument instead of 'Tag'"},
       {"entity Port\n  Used::Hops hops[Name], owned",
        "3: expected an entity instead of 'Used::Hops'"},
       {"entity Port\n  Plug plug, owned\nentity Plug",
@@ -213,6 +222,12 @@ TEST_F(ModelCompiler, TellsWhereAModelIsWrongAndWhatItExpected) {
        "3: expected a whole number 'value' that can be set, to take bits of"},
       {"value Port\n  U8 hash, hash of number", "3: expected a member of Port instead of 'number'"},
       {"value Port\n  U8 speed[U8]", "3: expected 'speed[KEY], byte of SERIES'"},
+      {"value Port, no comparison\n  U8 number",
+       "2: expected a 'value' by which its holders can compare it"},
+      {"layout Port, size 2\n  U16 length, at 0",
+       "3: expected a type that needs no alignment instead of 'U16'"},
+      {"value Length\n  U16 value\nlayout Port, size 2\n  Length length, at 0",
+       "5: expected a type that needs no alignment instead of 'Length'"},
       {"layout Port, size 1\n  U8 kind, at 1", "3: expected 'at 0' instead of 'at 1'"},
       {"layout Port : Used::Frame, size 1\n  U8 more, at 1",
        "2: expected 'size 2' instead of 'size 1'"},
