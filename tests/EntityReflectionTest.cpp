@@ -419,8 +419,10 @@ TEST_F(Reflection, ReportsOfTheEntityThatItWraps) {
   EXPECT_EQ(change(), "");
   wrapper->hasNotificationActiveIs(true);
   wrapper->moxDoZombieReactors(true);
+  EXPECT_FALSE(wrapper->hasNotificationActive());
   EXPECT_EQ(change(), "");
   wrapper->moxDoZombieReactors(false);
+  EXPECT_TRUE(wrapper->hasNotificationActive());
   EXPECT_EQ(change(), "395, ");
   wrapper->notifierIs(two);
   EXPECT_EQ(wrapper->obj(), two.get());

@@ -93,6 +93,7 @@ void GenericIfEntity::hasNotificationActiveIs(bool active) {
 void GenericIfEntity::moxDoZombieReactors(bool marked) {
   GenericIf::moxDoZombieReactors(marked);
   adapter_->moxDoZombieReactors(marked);
+  GenericIf::hasNotificationActiveIs(adapter_->hasNotificationActive());
 }
 
 Entity& GenericIfEntity::entity() const {
