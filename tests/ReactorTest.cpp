@@ -99,6 +99,15 @@ TEST_F(Reactors, MayDoAnythingWhileTheyAreTold) {
   }
 }
 
+TEST_F(Reactors, HearInOrderHoweverManyTheyAre) {
+  std::string expected = "abc";
+  std::vector<Ptr<Watcher>> more;
+  for (char letter = 'A'; letter <= 'Z'; ++letter) {
+    more.push_back(watcher(letter));
+    EXPECT_EQ(change(), expected += letter);
+  }
+}
+
 TEST_F(Reactors, HearNothingOfAnEntityThatTheyNoLongerWatch) {
   a_->then = [&] { b_->notifierIs(nullptr), c_->notifierIs(other_); };
   EXPECT_EQ(change(), "a");

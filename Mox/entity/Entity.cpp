@@ -1,7 +1,7 @@
 #include "Mox/entity/Entity.h"
 
 #include <algorithm>
-#include <memory>
+#include <vector>
 
 #include "Mox/entity/EntityIf.h"
 #include "Mox/entity/internal/Rows.h"
@@ -118,9 +118,8 @@ void Entity::deliver(AttributeId id, void const* key) {
 [[gnu::noinline]] void Entity::deliverToMany(AttributeId id, void const* key) {
   // Reactors of one entity are few: its logs and its watchers. They need no allocation.
   Ptr<NotifieeConst> few[16];
-  auto const many =
-      reactors_ > std::size(few) ? std::make_unique<Ptr<NotifieeConst>[]>(reactors_) : nullptr;
-  Ptr<NotifieeConst>* const first = many ? many.get() : few;
+  std::vector<Ptr<NotifieeConst>> many(reactors_ > std::size(few) ? reactors_ : 0);
+  Ptr<NotifieeConst>* const first = many.empty() ? few : many.data();
   Ptr<NotifieeConst>* end = first;
   for (NotifieeConst* reactor = firstReactor_; reactor; reactor = reactor->next_) {
     if (Ptr<NotifieeConst> one = reactor->ifItHears(id)) *end++ = std::move(one);
