@@ -422,6 +422,7 @@ TEST_P(Meddling, LeavesBothConnectionsInStep) {
   expectOn(*root, *publisher, *replica);
 }
 
+// The places in `deeds` and in `changes`.
 INSTANTIATE_TEST_SUITE_P(, Meddling, testing::Combine(testing::Range(0, 7), testing::Range(0, 4)));
 
 // Answering.

@@ -180,9 +180,10 @@ TEST_F(AttributeLog, ClosesACollectionWhenItsReferencesAreSettled) {
       ASSERT_FALSE(publisher->streamDemuxer().adapter(*last));
       if (!isPublished) instance->mstiConfigDel(last->name());
     }
-    std::vector<std::string> const told = {"open 259", "open 391", "close 259", "close 391"};
-    std::vector<std::string> const given = {"open 259", "open 391", "close 391", "close 259"};
-    EXPECT_EQ(markers, isPublished ? told : given);
+    std::vector<std::string> const withTarget = {"open 259", "open 391", "close 259", "close 391"};
+    std::vector<std::string> const withoutTarget = {"open 259", "open 391", "close 391",
+                                                    "close 259"};
+    EXPECT_EQ(markers, isPublished ? withTarget : withoutTarget);
     expectInStep();
   }
 }

@@ -9,6 +9,7 @@
 #include "Stp/StpStatus.h"
 #include "tests/Outcome.h"
 #include "tests/Reflection.h"
+#include "tests/ValueForms.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ using Mox::Ptr;
 using Stp::MstiPortStatus;
 using Stp::MstiStatus;
 using Stp::StpiPortStatus;
+using test::expectForms;
 using test::Reports;
 using Op = GenericIf::AttributeOp;
 
@@ -173,25 +175,13 @@ TEST(StpStatus, NumbersItsEnumerators) {
   }
 }
 
-template <class Counters>
-void expectForms(Counters const& counters, char const* text,
-                 std::vector<unsigned char> const& bytes) {
-  EXPECT_NE(counters, Counters());
-  EXPECT_EQ(Stp::valueToStrep(counters), text);
-  EXPECT_EQ(Mox::strepToValue<Counters>(text), counters);
-  auto const out = make<Mox::NboAttrLog::Out>();
-  out << counters;
-  EXPECT_EQ(std::vector(out->bytes().begin(), out->bytes().end()), bytes);
-  Mox::NboAttrLog::In in(bytes);
-  EXPECT_EQ(Counters(&in, Mox::StreamBogon(0)), counters);
-}
-
 TEST(StpStatus, CountersReadBackFromTheirTextsAndBytes) {
   Stp::MstiCounters ports;
   ports.blockedPortCountIs(1);
   ports.listenPortCountIs(2);
   ports.learningPortCountIs(3);
   ports.forwardingPortCountIs(4);
+  EXPECT_NE(ports, Stp::MstiCounters());
   expectForms(ports,
               "Value('Stp::MstiCounters', ** {'blockedPortCount': 1, 'listenPortCount': 2, "
               "'learningPortCount': 3, 'forwardingPortCount': 4})",
@@ -202,6 +192,7 @@ TEST(StpStatus, CountersReadBackFromTheirTextsAndBytes) {
   bpdus.bpduTaggedErrorIs(3);
   bpdus.bpduOtherErrorIs(4);
   bpdus.timestampIs(1.5);
+  EXPECT_NE(bpdus, Stp::PortCounters());
   expectForms(bpdus,
               "Value('Stp::PortCounters', ** {'bpduTx': 1, 'bpduRx': 2, 'bpduTaggedError': 3, "
               "'bpduOtherError': 4, 'timestamp': 1.5})",

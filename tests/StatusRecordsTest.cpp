@@ -162,7 +162,7 @@ TEST_F(StatusRecords, AHandedInRecordIsAnsweredWithThePresentState) {
   EXPECT_EQ(handIn(*membership, -259, number(30, 2)),
             typed(*membership, 259, number(30, 2) + Bytes{1}));
   EXPECT_THROW(handIn(*membership, 259, number(0, 2) + Bytes{1}), Mox::RangeException);
-  Bytes const noPort = number(id(*stpi) ^ Mox::NboAttrLog::ownBit, 8);
+  Bytes const noPort = number(fromPeer(id(*stpi)), 8);
   EXPECT_EQ(outcome([&] { return handIn(*msti, 267, noPort), "taken"; }),
             "Mox::AttrLogEntityException: Entity is the wrong type");
 

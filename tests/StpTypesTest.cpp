@@ -13,6 +13,7 @@
 #include "tests/AttributeFlags.h"
 #include "tests/Outcome.h"
 #include "tests/Reflection.h"
+#include "tests/ValueForms.h"
 
 namespace Stp {
 namespace {
@@ -23,6 +24,7 @@ using Mox::MoxType;
 using Mox::Ptr;
 using Mox::String8;
 using test::ask;
+using test::expectForms;
 using test::wrap;
 using Op = GenericIf::AttributeOp;
 
@@ -200,29 +202,6 @@ TEST(StpTypes, HaveOneTypeObjectEach) {
   EXPECT_EQ(PathCost(1).fwkType(), PathCost::_fwkType());
   EXPECT_EQ(PathCost::_fwkType(), MoxType::typeNode("Stp::PathCost"));
   EXPECT_EQ(_fwkType_Version(), MoxType::typeNode("Stp::Version"));
-}
-
-// Every value reads back from its text and from its bytes in a log.
-template <class T>
-void expectForms(T const& value, std::string const& text, std::vector<unsigned char> const& bytes) {
-  SCOPED_TRACE(text);
-  std::ostringstream stream;
-  stream << value;
-  EXPECT_EQ(stream.str(), text);
-  EXPECT_EQ(valueToStrep(value), text.c_str());
-  EXPECT_TRUE(Mox::same(Mox::strepToValue<T>(String8(text)), value));
-
-  Ptr<Mox::NboAttrLog::Out> const out = Mox::make<Mox::NboAttrLog::Out>();
-  out << value;
-  EXPECT_EQ(std::vector(out->bytes().begin(), out->bytes().end()), bytes);
-  Mox::NboAttrLog::In in(out->bytes());
-  EXPECT_TRUE(Mox::same(T(&in, Mox::StreamBogon(0)), value));
-  EXPECT_EQ(in.unread(), 0u);
-
-  Ptr<GenericIf> const parsed = T::_fwkType()->genericIf(String8(text), true);
-  EXPECT_TRUE(parsed->isConst());
-  EXPECT_EQ(parsed->strRep(), text.c_str());
-  EXPECT_EQ(defaultOf(T::_fwkType())->strRep(), valueToStrep(T()));
 }
 
 std::string const noBridgeId =
