@@ -1,6 +1,7 @@
 // The status of a spanning-tree instance between a publisher and a replica.
 
 #include <cmath>
+#include <map>
 
 #include "Mox/entity/EntityIf.h"
 #include "Stp/StpStatus.h"
@@ -251,6 +252,69 @@ TEST_F(StatusLog, ARootPortSetsTheModeOfTheChannelEntry) {
     msti->rootPortIs(target);
     sync();
     EXPECT_EQ(entry->mode(), Entry::changed);
+  }
+}
+
+TEST_F(StatusLog, AHandedInReferenceOrTextSetsTheModeOfTheChannelEntry) {
+  using Entry = Mox::StreamAdapter::ChannelEntry;
+  auto const entry = make<Entry>();
+  connect({.channelEntry = entry}, {});
+  sync();
+  struct {
+    int attribute;
+    test::Bytes payload;
+    Entry::Mode mode;
+  } const cases[] = {
+      {267, test::Bytes(8), Entry::changed},
+      {263, {3, 0, 0, 0, 1, 'e'}, Entry::changed},
+      {262, {1}, Entry::untouched},
+      {270, {0, 0, 0, 1, 'e', 0, 0, 0, 7}, Entry::untouched},
+  };
+  for (auto const& [attribute, payload, mode] : cases) {
+    entry->modeIs(Entry::untouched);
+    Mox::NboAttrLog::In in(payload);
+    msti->moxNboAttrLogSa(publisher->out())
+        ->handleAttrDeserialization(attribute, {}, static_cast<std::uint32_t>(payload.size()), &in);
+    EXPECT_EQ(entry->mode(), mode) << attribute;
+  }
+}
+
+TEST_F(StatusLog, AnAnnouncementClearsTheMembersMarkForDeletion) {
+  connect();
+  sync();
+  auto const member = copy()->mstiPortStatus("Et1");
+  member->moxMarkedForDeletionIs(true);
+  port->fdbFlushInc(1);
+  sync();
+  EXPECT_TRUE(member->moxMarkedForDeletion());
+  msti->mstiPortStatusNotify("Et1");  // under the id that it has
+  sync();
+  EXPECT_FALSE(member->moxMarkedForDeletion());
+  member->moxMarkedForDeletionIs(true);
+  connect();  // under a new one
+  sync();
+  EXPECT_FALSE(member->moxMarkedForDeletion());
+}
+
+TEST_F(StatusLog, TheFirstStateGoesOutInTheOrderOfTheAttributes) {
+  auto const stpiPort = status->stpiPortStatusIs("Et1", 5.0);
+  stpiPort->helloWhenRequestIs(InstanceId(1), true);
+  auto const from = [](int first, int last) {
+    std::string numbers;
+    for (int number = first; number <= last; ++number) numbers += std::to_string(number) + " ";
+    return numbers;
+  };
+  for (std::size_t const room : {1 << 16, 1}) {
+    connect({.room = room});
+    std::map<std::uint64_t, std::string> order;
+    for (Record const& record : said()) {
+      bool const isMarker = record.attribute == Mox::NboAttrLog::transactionId;
+      order[record.entity] += isMarker ? "| " : from(record.attribute, record.attribute);
+    }
+    EXPECT_EQ(order[id(*status)], "6 258 259 260 | 261 | | 262 | ");
+    EXPECT_EQ(order[id(*stpiPort)], "6 | 259 | " + from(260, 280));
+    EXPECT_EQ(order[id(*msti)], "6 " + from(259, 269) + "| 270 | 271 ");
+    EXPECT_EQ(order[id(*port)], "6 " + from(259, 283) + from(285, 298));
   }
 }
 

@@ -207,6 +207,18 @@ TEST(StpStatus, CountersReadBackFromTheirTextsAndBytes) {
             "'bpduOtherError': 0, 'timestamp': 0})");
 }
 
+TEST(StpStatus, ATimestampIsReadAndComparedAsADouble) {
+  auto const counters = [](char const* timestamp) {
+    return Mox::strepToValue<Stp::PortCounters>(
+        Mox::format("Value('Stp::PortCounters', ** {'timestamp': %s})", timestamp));
+  };
+  EXPECT_EQ(counters("-0.0"), Stp::PortCounters());
+  EXPECT_NE(counters("nan"), counters("nan"));
+  EXPECT_TRUE(outcome([&] {
+                return Stp::valueToStrep(counters("soon"));
+              }).starts_with("Mox::RangeException: timestamp: "));
+}
+
 class InstanceStatus : public testing::Test {
  protected:
   Ptr<Mox::GenericIfEntity> wrap(Ptr<Mox::Entity> const& entity) {
@@ -280,7 +292,9 @@ TEST_F(InstanceStatus, ReflectionTakesNoRootPortOfAnotherType) {
 
   auto const dir = make<Mox::Dir>("status");
   dir->entityIs(status);
-  EXPECT_EQ(Mox::strepToValue<Ptr<MstiPortStatus>>(wrap(port)->strRep()), port);
+  Mox::String8 const way = wrap(port)->strRep();
+  Mox::String8::IteratorConst at(way);
+  EXPECT_EQ(Mox::sequenceToValue<MstiPortStatus>(at, Mox::String8::IteratorConst::end(way)), port);
   EXPECT_THROW(MstiPortStatus::_fwkType()->genericIf(wrapper->strRep(), false),
                Mox::RangeException);
 }

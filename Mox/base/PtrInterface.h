@@ -78,6 +78,7 @@ class MOX_API PtrInterface : public VFPtrInterface {
   bool isNondestructing() const { return nondestructing_; }
   virtual void isNondestructingIs(bool nondestructing);
 
+  /// A mark for whoever holds the object. A log clears it on a member that the peer announces.
   bool moxMarkedForDeletion() const { return markedForDeletion_; }
   void moxMarkedForDeletionIs(bool marked) const { markedForDeletion_ = marked; }
 

@@ -219,7 +219,7 @@ MOX_API Ptr<Entity> sequenceToValueOfPtr(String8::IteratorConst& at,
 template <class T>
 requires std::is_base_of_v<Entity, T> Ptr<T> sequenceToValue(String8::IteratorConst& at,
                                                              String8::IteratorConst const& end,
-                                                             Ptr<T>*) {
+                                                             Ptr<T>* = nullptr) {
   String8::IteratorConst const start = at;
   Ptr<Entity> const entity = sequenceToValueOfPtr(at, end);
   if (entity && !entity->fwkType()->table().isA(T::moxTable)) cannotConvert(start, T::moxTable);

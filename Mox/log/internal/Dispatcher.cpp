@@ -63,6 +63,7 @@ void Dispatcher::answer(Binding& binding, AttributeId id, std::uint32_t length, 
     if (attribute.type->isText) {
       In payload({in.nextBytes(length), length});  // a piece fills its record, and more may follow
       reader_.piece(payload);
+      binding.channelModeIs(MsgChannel::Mode::changed);
     } else {
       skip(*attribute.type);
     }
@@ -79,6 +80,7 @@ void Dispatcher::answer(Binding& binding, AttributeId id, std::uint32_t length, 
     skip(static_cast<AnyValueCollection const&>(members).memberOps());
   } else if (!isRemoval) {
     reader_.target(members, in.nextEntityId());
+    binding.channelModeIs(MsgChannel::Mode::changed);
   }
   sender_.tell(binding, attribute.id, key.get());
 }

@@ -126,6 +126,7 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   if (known.ownerId != owner.entityId()) known.listedAt = 0;
   known.ownerId = owner.entityId();
   confirm(known);
+  entity->moxMarkedForDeletionIs(false);
   if (isHere) return;
   known.holdsForPeerIs(false);
   Conflicts::Applying const applying(conflicts_, owner, attribute, member.key());
@@ -174,6 +175,7 @@ void Members::targetIsLost(Binding& owner, MoxAttr const& attribute, Announcemen
 void Members::nameIsKnown(Binding& owner, Entity& entity, Announcement const& member) {
   table_.bind(entity, member.id, owner.memberFlags(), owner.msgChannelEntry()).ownerId =
       owner.entityId();
+  entity.moxMarkedForDeletionIs(false);
   waiters_.wake(entity);
 }
 
