@@ -1,5 +1,6 @@
 // What libstp publishes is checked by standalone/IntrospectionTest.cpp, in a process of its own.
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include "Mox/entity/internal/Rows.h"
@@ -10,33 +11,17 @@
 
 namespace {
 
-using Mox::ModelFile;
 using Mox::MoxAttr;
 using Mox::MoxType;
 using Mox::TypeTable;
 using Service = Mox::IntrospectionReactor;
 
-/// Tables written by hand; `which` tells them apart.
-template <int which>
-struct Made {
-  static inline TypeTable table;
-  static MoxType* type() { return Mox::typeObject<MoxType, Made>(table); }
-  static TypeTable const* as(char const* name, std::span<MoxAttr const> rows = {}) {
-    table = {name, TypeTable::Kind::value, 1, nullptr, rows, &type};
-    return &table;
-  }
-};
-
-/// A type whose object cannot be made.
-TypeTable const unmade = {
-    "Broken::Unmade", TypeTable::Kind::value, 1, nullptr, {}, []() -> MoxType* { throw 7; }};
-
-/// Registers the files and returns what the service was told: "Net{ Port{ speed } }".
-std::string registered(std::vector<ModelFile const*> const& files) {
+/// What the service is told during that step: "Net{ Port{ speed } }".
+std::string toldDuring(std::function<void()> const& step) {
   using Call = Service::Entry::Call;
   auto const& entries = Service::global()->entries();
   std::size_t const before = entries.size();
-  Mox::registerModels(files);
+  step();
   std::ostringstream told;
   for (Service::Entry const& entry : std::span(entries).subspan(before)) {
     if (entry.call == Call::nameSpace) told << entry.nameSpace << "{ ";
@@ -47,37 +32,29 @@ std::string registered(std::vector<ModelFile const*> const& files) {
   return told.str();
 }
 
+// The library is that of the model files in failing/.
 TEST(Registration, EndsOnlyTheDescriptionThatFails) {
-  static Mox::ValueOps failing = Mox::valueOps<bool>;
-  failing.table = []() -> TypeTable const& { Mox::throwRangeException("no such type"); };
-  static MoxAttr rows[] = {Mox::enumeratorRow<bool>("good", 2), Mox::enumeratorRow<bool>("bad", 3),
-                           Mox::enumeratorRow<bool>("late", 4)};
-  rows[1].type = &failing;
-  static TypeTable const* const half[] = {
-      Made<0>::as("Half::First"), Made<1>::as("Half::Inner::Outer"),
-      Made<2>::as("Half::Inner::Outer::Failing", rows), Made<3>::as("Half::Last")};
-  static TypeTable const* const broken[] = {Made<4>::as("Broken::Before"), &unmade,
-                                            Made<5>::as("Broken::Behind")};
-  static TypeTable const* const whole[] = {Made<6>::as("Whole::A::B::Deep", {rows, 1}),
-                                           Made<7>::as("Whole::AB::Beside"),
-                                           Made<8>::as("Whole::Top")};
-  static ModelFile const files[] = {
-      {"HalfFile", "Half", half}, {"BrokenFile", "Broken", broken}, {"WholeFile", "Whole", whole}};
-
+  void* library = nullptr;
   testing::internal::CaptureStderr();
-  EXPECT_EQ(registered({&files[0], &files[1], &files[2]}),
-            "Half{ First{ } Inner{ Outer{ Failing{ good } } } } "
-            "Whole{ A{ B{ Deep{ good } } } AB{ Beside{ } } Top{ } } ");
-  EXPECT_EQ(registered({&files[0], &files[2]}), "") << "no file is described twice";
+  EXPECT_EQ(toldDuring([&] { library = dlopen(FAILING_LIBRARY, RTLD_NOW); }),
+            "Half{ First{ value } Inner{ Failing{ Kind{ plain } good } } } "
+            "Whole{ A{ B{ Deep{ good } } } AB{ Beside{ near } } Top{ high } } ");
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
-            "HalfFile: the description is incomplete: no such type\n"
-            "BrokenFile: the description is incomplete: unknown error\n"
-            "BrokenFile: Broken::Unmade is not registered: unknown error\n");
-  for (ModelFile const& file : files) {
-    for (TypeTable const* const type : file.types) {
-      EXPECT_EQ(MoxType::typeNode(type->name), type == &unmade ? nullptr : type->type());
-    }
+            "Half: the description is incomplete: no such type\n"
+            "Broken: the description is incomplete: unknown error\n"
+            "Broken: Broken::Unmade is not registered: unknown error\n");
+  ASSERT_TRUE(library) << dlerror();
+  EXPECT_EQ(toldDuring(reinterpret_cast<void (*)()>(dlsym(library, "registerAgain"))), "")
+      << "no file is described twice";
+
+  for (char const* const name :
+       {"Half::First", "Half::Inner::Failing", "Half::Inner::Failing::Kind", "Half::Last",
+        "Broken::Before", "Broken::Behind", "Whole::A::B::Deep", "Whole::AB::Beside",
+        "Whole::Top"}) {
+    MoxType const* const type = MoxType::typeNode(name);
+    EXPECT_STREQ(type ? type->table().name : "no node", name);
   }
+  EXPECT_EQ(MoxType::typeNode("Broken::Unmade"), nullptr);
 }
 
 /// An entity of that type, made with the default value of each argument.
