@@ -33,11 +33,11 @@ Section section(char const* library, char const* name) {
 }
 
 TEST(Manifest, ListsTheTypesWithLongNamesAligned) {
-  expected::Manifest const manifest = expected::manifest();
   std::string bytes;
   auto const isLong = [](std::string const& name) { return name.size() >= 31; };
   auto const align = [&] { bytes.resize((bytes.size() + 31) / 32 * 32); };
-  for (expected::Lines const& block : manifest.blocks) {
+  for (expected::Lines& block : expected::nameNodes()) {
+    std::ranges::reverse(block);
     if (std::ranges::any_of(block, isLong)) align();
     for (std::string const& name : block) {
       if (isLong(name)) align();
@@ -49,7 +49,7 @@ TEST(Manifest, ListsTheTypesWithLongNamesAligned) {
   char const* const installed = std::getenv("INSTALLED_STP_LIBRARY");
   Section const found = section(installed ? installed : STP_LIBRARY, ".mox.type");
   EXPECT_EQ(found.bytes, bytes);
-  EXPECT_EQ(found.bytes.size(), manifest.size);
+  EXPECT_EQ(found.bytes.size(), expected::manifestSize());
   EXPECT_EQ(found.header.sh_type, unsigned{SHT_PROGBITS});
   EXPECT_EQ(found.header.sh_flags, unsigned{SHF_ALLOC | SHF_WRITE});
   EXPECT_EQ(found.header.sh_addralign, 32u);

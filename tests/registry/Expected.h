@@ -1,7 +1,8 @@
 #pragma once
 
-// Reads types.txt and manifest.txt beside this file, whose heads explain them.
+// Reads types.txt beside this file, whose head explains it.
 
+#include <algorithm>
 #include <fstream>
 #include <map>
 #include <sstream>
@@ -28,11 +29,6 @@ struct Type {
   std::vector<Attribute> attributes;
 };
 
-struct Manifest {
-  std::size_t size = 0;
-  std::vector<Lines> blocks;
-};
-
 inline std::string word(std::istream& line) {
   std::string result;
   line >> result;
@@ -47,9 +43,9 @@ inline std::string rest(std::istream& line) {
 
 /// Calls `visit(first word, the rest)` for each line that is no comment.
 template <class Visit>
-void read(char const* name, Visit const& visit) {
-  std::ifstream file(std::string(REGISTRY_FOLDER "/") + name);
-  if (!file) throw std::runtime_error(std::string("cannot read ") + name);
+void read(Visit const& visit) {
+  std::ifstream file(REGISTRY_FOLDER "/types.txt");
+  if (!file) throw std::runtime_error("cannot read types.txt");
   for (std::string text; std::getline(file, text);) {
     std::istringstream line(text);
     std::string const first = word(line);
@@ -61,7 +57,8 @@ inline std::vector<Type> types() {
   std::vector<Type> types;
   std::map<std::string, std::pair<std::string, std::string>> kinds;
   std::string file;
-  read("types.txt", [&](std::string const& first, std::istringstream& line) {
+  read([&](std::string const& first, std::istringstream& line) {
+    if (first == "manifest") return;
     if (first == "kind") {
       auto& kind = kinds[word(line)];
       kind = {word(line), rest(line)};
@@ -81,18 +78,32 @@ inline std::vector<Type> types() {
   return types;
 }
 
-inline Manifest manifest() {
-  Manifest manifest;
-  read("manifest.txt", [&](std::string const& first, std::istringstream& line) {
-    if (first == "size") {
-      line >> manifest.size;
-    } else if (first == "file") {
-      manifest.blocks.emplace_back();
-    } else {
-      manifest.blocks.back().push_back(first);
-    }
+inline std::size_t manifestSize() {
+  std::size_t size = 0;
+  read([&](std::string const& first, std::istringstream& line) {
+    if (first == "manifest") line >> size;
   });
-  return manifest;
+  return size;
+}
+
+inline std::string scopeOf(std::string const& name) { return name.substr(0, name.rfind("::")); }
+
+/// The name nodes of each file in their order: the enumerations of classes, the types of inner
+/// namespaces, the rest.
+inline std::vector<Lines> nameNodes() {
+  std::vector<Type> const all = types();
+  std::vector<Lines> files;
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    if (i == 0 || all[i].file != all[i - 1].file) files.emplace_back();
+    files.back().push_back(all[i].name);
+  }
+  for (Lines& names : files) {
+    std::ranges::stable_sort(names, {}, [&](std::string const& name) {
+      if (std::ranges::count(all, scopeOf(name), &Type::name)) return 0;
+      return scopeOf(name) == "Stp" ? 2 : 1;
+    });
+  }
+  return files;
 }
 
 }  // namespace expected

@@ -14,6 +14,7 @@
 namespace {
 
 using expected::Lines;
+using expected::scopeOf;
 using Mox::MoxAttr;
 using Mox::MoxType;
 using Service = Mox::IntrospectionReactor;
@@ -140,8 +141,6 @@ std::vector<expected::Attribute> wantedQueue(std::string const& name) {
   return queue;
 }
 
-std::string scopeOf(std::string const& name) { return name.substr(0, name.rfind("::")); }
-
 void addDescription(expected::Type const& type, Lines& lines) {
   auto const add = [&](std::string const& call, expected::Attribute const& attribute) {
     lines.push_back(call + " " + type.name + " " + attribute.text);
@@ -186,9 +185,8 @@ Lines wantedRecord() {
 
 Lines wantedNodes() {
   Lines names;
-  for (Lines const& block : expected::manifest().blocks) {
-    names.insert(names.end(), block.rbegin(), block.rend());
-  }
+  for (Lines const& file : expected::nameNodes())
+    names.insert(names.end(), file.begin(), file.end());
   return names;
 }
 
