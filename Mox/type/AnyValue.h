@@ -2,7 +2,7 @@
 
 #include <cstddef>
 
-#include "Mox/type/Type.h"
+#include "Mox/type/Table.h"
 
 namespace Mox {
 

@@ -1,3 +1,5 @@
+#include "Mox/type/Record.h"
+
 #include "Mox/type/AnyValue.h"
 
 namespace Mox {

@@ -1,7 +1,8 @@
-// What happens to a model file while its library loads.
+// The registry of type names, and what happens to a model file while its library loads.
 
 #include <algorithm>
 #include <cstdio>
+#include <map>
 #include <set>
 #include <string>
 
@@ -12,6 +13,18 @@ namespace Mox {
 namespace {
 
 using Types = std::vector<TypeTable const*>;
+
+struct TypeNodes {
+  std::map<String8, MoxType const*> byName;
+  std::vector<Name> inOrder;
+};
+
+// Made on first use and never destroyed: libraries register before and look up after any other
+// static object of this one lives.
+TypeNodes& typeNodes() {
+  static auto* const nodes = new TypeNodes;
+  return *nodes;
+}
 
 // "Net::Port" of "Net::Port::Speed".
 std::string_view scopeOf(TypeTable const& type) {
@@ -149,6 +162,20 @@ void registerModel(ModelFile const& file) {
 }
 
 }  // namespace
+
+void MoxType::typeNodeIs(MoxType const* type, Name const& qualifiedName) {
+  TypeNodes& nodes = typeNodes();
+  bool const isNew = nodes.byName.insert_or_assign(qualifiedName, type).second;
+  if (isNew) nodes.inOrder.push_back(qualifiedName);
+}
+
+MoxType const* MoxType::typeNode(Name const& qualifiedName) {
+  auto const& nodes = typeNodes().byName;
+  auto const found = nodes.find(qualifiedName);
+  return found == nodes.end() ? nullptr : found->second;
+}
+
+std::vector<Name> MoxType::typeNodeNames() { return typeNodes().inOrder; }
 
 void registerModels(std::span<ModelFile const* const> files) noexcept {
   for (ModelFile const* const file : files) {

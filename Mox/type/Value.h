@@ -9,6 +9,7 @@
 
 #include "Mox/type/AnyValue.h"
 #include "Mox/type/GenericIf.h"
+#include "Mox/type/Record.h"
 
 namespace Mox {
 
@@ -28,12 +29,6 @@ extern template struct Builtin<String8>;
 extern template struct Builtin<Name>;
 extern template struct Builtin<void*>;  // the result of an action that has none; it has no values
 
-/// A type with a table of its own.
-template <class T>
-concept Described = requires {
-  T::moxTable;
-};
-
 /// An enumeration of a model file; its table is found through `moxTable` beside it.
 template <class T>
 concept Enumeration = std::is_enum_v<T> && requires(T value) {
@@ -44,7 +39,7 @@ template <class T>
 TypeTable const& tableOf() {
   if constexpr (Enumeration<T>) {
     return moxTable(T());
-  } else if constexpr (Described<T>) {
+  } else if constexpr (requires { T::moxTable; }) {
     return T::moxTable;
   } else {
     return Builtin<T>::moxTable;
@@ -85,27 +80,6 @@ struct Bits {
     return (word & ~(mask << low)) | (field & mask) << low;
   }
 };
-
-/// Text and log forms of the records that the model compiler writes. A library makes them its own
-/// with using-declarations, so that they are found beside its types.
-template <class T>
-concept Record = Described<T> && requires {
-  typename T::MoxRecord;
-};
-
-template <Record T>
-String8 valueToStrep(T const& value) {
-  return recordText(T::moxTable, &value);
-}
-template <Record T>
-std::ostream& operator<<(std::ostream& stream, T const& value) {
-  return stream << recordText(T::moxTable, &value);
-}
-template <Record T>
-Ptr<NboAttrLog::Out> const& operator<<(Ptr<NboAttrLog::Out> const& out, T const& value) {
-  writeRecord(T::moxTable, out, &value);
-  return out;
-}
 
 /// The name of an enumerator, or "Scope(7)" for a number without one.
 MOX_API String8 enumText(TypeTable const& table, std::int32_t number);
