@@ -315,7 +315,7 @@ TEST(StpTypes, CheckWhatALogBringsAsSoonAsItIsRead) {
   unsigned char const bytes[] = {0xf0, 0x10, 0x00, 0, 0, 0, 0, 0, 0, 0, 0, 0};
   Mox::NboAttrLog::In in;
   auto const read = [&]<class T>(T*) {
-    in.recordIs(bytes);
+    in = Mox::NboAttrLog::In(bytes);
     return outcome([&] { return valueToStrep(T(&in, Mox::StreamBogon(0))); });
   };
   EXPECT_EQ(read(static_cast<BridgeId*>(nullptr)), "Mox::RangeException: " + priorityLimit);

@@ -117,12 +117,12 @@ std::size_t Demuxer::lookAhead(std::span<unsigned char const> records) const {
   EntityId ids[32];
   if (!parts_->table.isLarge()) return std::size(ids);
   std::size_t count = 0;
-  while (count < std::size(ids) && records.size() >= 4 + MsgHeader::size) {
+  while (count < std::size(ids) && records.size() >= lengthSize + MsgHeader::size) {
     In in(records);
     std::uint32_t const length = in.nextU32();
     ids[count++] = in.nextEntityId();
-    if (records.size() - 4 < length) break;
-    records = records.subspan(4 + length);
+    if (records.size() - lengthSize < length) break;
+    records = records.subspan(lengthSize + length);
   }
   parts_->table.prefetch({ids, count});
   return std::size(ids);
@@ -137,13 +137,13 @@ void Demuxer::handleInput() {
     greeted_ = true;
     rest = rest.subspan(8);
   }
-  for (std::size_t ahead = 0; !isClosed() && rest.size() >= 4; --ahead) {
+  for (std::size_t ahead = 0; !isClosed() && rest.size() >= lengthSize; --ahead) {
     if (ahead == 0) ahead = lookAhead(rest);
-    std::uint32_t const length = In(rest.first(4)).nextU32();
+    std::uint32_t const length = In(rest.first(lengthSize)).nextU32();
     if (length < MsgHeader::size || length > maxRecord) return close();
-    if (rest.size() - 4 < length) break;
-    parts_->dispatcher.dispatch(rest.subspan(4, length));
-    rest = rest.subspan(4 + length);
+    if (rest.size() - lengthSize < length) break;
+    parts_->dispatcher.dispatch(rest.subspan(lengthSize, length));
+    rest = rest.subspan(lengthSize + length);
   }
   input_.erase(input_.begin(), input_.end() - static_cast<std::ptrdiff_t>(rest.size()));
 }

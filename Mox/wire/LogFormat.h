@@ -2,18 +2,31 @@
 
 // The attribute log as bytes. docs/attribute-log.md gives the layout of each record.
 
+#include <bit>
+#include <concepts>
+
 #include "Mox/base/PtrInterface.h"
 
 namespace Mox::NboAttrLog {
+
+/// The number with its bytes reversed where the machine's order is not the network's.
+template <std::unsigned_integral T>
+constexpr T networkOrder(T value) {
+  if constexpr (std::endian::native == std::endian::big || sizeof(T) == 1) return value;
+  if constexpr (sizeof(T) == 2) return __builtin_bswap16(value);
+  if constexpr (sizeof(T) == 4) return __builtin_bswap32(value);
+  if constexpr (sizeof(T) == 8) return __builtin_bswap64(value);
+}
 
 /// The number of an entity on one log; 0 is none.
 using EntityId = std::uint64_t;
 
 /// Directories have this id at both ends.
 constexpr EntityId directoryId = 1;
-/// An id that an end has given is a serial number from 1 on, and two bits below it.
-constexpr EntityId assignedBit = 1;
-constexpr EntityId ownBit = 2;  // the end that holds or writes the id gave it
+/// An id that an end has given is a serial number from 1 on, shifted left to make room for two
+/// bits.
+constexpr EntityId assignedBit = 1;  // always set
+constexpr EntityId ownBit = 2;       // set at the end that gave the id, and in what that end writes
 constexpr EntityId firstGivenId = 4;
 
 /// Whether no end gives that id: it stands for none, or for the directory.
@@ -35,7 +48,7 @@ enum class Listing : std::uint8_t {
   again = 2,  // the same announcement
 };
 
-/// Why the sender of an entity's end has no entity under that id.
+/// In the record that ends an id: why its sender has no entity under it.
 enum class Ending : std::uint8_t {
   ended = 0,
   refused = 1,  // it did not take the announcement, and would not take it again
@@ -46,8 +59,8 @@ struct MsgHeader {
 
   EntityId entity;
   AttributeId attribute;
-  std::uint8_t typedValue = 1;  // 0 for bool and unsigned numbers, whose length the header tells
-  std::uint32_t valueLength = 0;
+  std::uint8_t typedValue = 1;    // 0: the payload is only bool and unsigned numbers
+  std::uint32_t valueLength = 0;  // of such a payload, else 0
   Role role = Role::plain;
   std::uint8_t detail = 0;  // the Listing of an announcement, the Ending of an end
 };
@@ -59,14 +72,17 @@ constexpr AttributeId attributeOf(AttributeId id) {
 
 constexpr std::uint32_t magic = 0x4d4f584c;
 constexpr std::uint32_t formatVersion = 2;
+/// Of the length in front of each record, section and text.
+constexpr std::uint32_t lengthSize = 4;
 /// The longest record that either end writes or reads.
 constexpr std::uint32_t maxRecord = 1 << 20;
 
 /// A setting that is a text travels in pieces, each with a byte that tells its place.
 constexpr std::uint8_t firstPiece = 1;
 constexpr std::uint8_t lastPiece = 2;
-/// So that its record, with both lengths and that byte, has at most 32768 bytes.
-constexpr std::uint32_t maxPiece = 32768 - MsgHeader::size - 9;
+/// A piece's record has at most 32768 bytes: its length, the header, that byte, the piece's length
+/// and the piece.
+constexpr std::uint32_t maxPiece = 32768 - (lengthSize + MsgHeader::size + 1 + lengthSize);
 constexpr std::uint32_t maxText = 16 << 20;
 
 constexpr AttributeId syncModeId = 135;
@@ -74,13 +90,13 @@ constexpr AttributeId orphanId = 136;
 constexpr AttributeId transactionId = 137;
 /// How many records the sender has read, so that its peer can tell whose change came first.
 constexpr AttributeId receivedId = 138;
-/// The sender keeps the entity until the receiver's copy ends, so the receiver must not wait for
-/// it.
+/// The sender keeps its entity until the receiver's copy has ended. So the receiver must not keep
+/// its copy until the sender's has ended: both would wait for ever.
 constexpr AttributeId keptId = 139;
 /// The sender has lost the entity that a record named, and asks for that record again.
 constexpr AttributeId repeatId = 140;
 /// Wraps a member's record for peers that know its collection by other numbers. In front of it
-/// stand the place where it begins and that of the entity id, U16 each, and the numbers.
+/// stand two U16 offsets, where it begins and where the member's id stands, and then those numbers.
 constexpr AttributeId wrappedId = 144;
 
 enum class AttrTransactionType : std::uint8_t { begin = 0, abort = 1, end = 2 };

@@ -1,17 +1,11 @@
 #pragma once
 
+#include <cstring>
 #include <span>
+#include <utility>
 
-#include "Mox/wire/LogOut.h"
-
-namespace Mox {
-
-/// Selects the constructors that read a value from an attribute log.
-struct StreamBogon {
-  StreamBogon(int) {}
-};
-
-}  // namespace Mox
+#include "Mox/base/String8.h"
+#include "Mox/wire/LogFormat.h"
 
 namespace Mox::NboAttrLog {
 
@@ -19,12 +13,9 @@ namespace Mox::NboAttrLog {
 class MOX_API In {
  public:
   In() = default;
-  explicit In(std::span<unsigned char const> record) { recordIs(record); }
+  explicit In(std::span<unsigned char const> record)
+      : at_(record.data()), end_(record.data() + record.size()) {}
 
-  void recordIs(std::span<unsigned char const> record) {
-    at_ = record.data();
-    end_ = record.data() + record.size();
-  }
   std::size_t unread() const { return static_cast<std::size_t>(end_ - at_); }
 
   bool nextbool() { return next<std::uint8_t>() != 0; }
@@ -34,7 +25,7 @@ class MOX_API In {
   std::uint64_t nextU64() { return next<std::uint64_t>(); }
   double nextSeconds() { return std::bit_cast<double>(nextU64()); }
   String8 nextString();
-  /// As this end knows it: an id tells which end gave it.
+  /// The id as this end writes it, which differs from the peer's form in `ownBit`.
   EntityId nextEntityId() { return fromPeer(nextU64()); }
   MsgHeader nextHeader() {
     In in({nextBytes(MsgHeader::size), MsgHeader::size});  // so that one test serves all its fields
@@ -63,6 +54,11 @@ class MOX_API In {
 }  // namespace Mox::NboAttrLog
 
 namespace Mox {
+
+/// Selects the constructors that read a value from an attribute log.
+struct StreamBogon {
+  StreamBogon(int) {}
+};
 
 struct ByteConnection {
   using In = NboAttrLog::In;

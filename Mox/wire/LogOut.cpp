@@ -35,7 +35,8 @@ void Out::grow(std::size_t more) {
   std::size_t const held = bytes().size();
   std::size_t const needed = held + more;
   std::size_t capacity = static_cast<std::size_t>(limit_ - storage_);
-  // What has been sent already makes room, as long as moving the rest stays cheap.
+  // Moving the unsent bytes to the front reuses the room of those already sent. If they fill more
+  // than half of the buffer, that would soon be needed again, so the buffer doubles instead.
   if (needed > capacity || held > capacity / 2) {
     capacity = std::max<std::size_t>({256, capacity * 2, needed});
     auto* const storage = static_cast<unsigned char*>(std::malloc(capacity));
@@ -56,9 +57,10 @@ void Out::patch(std::size_t at, std::uint32_t value) {
 }
 
 Out::Record::Record(Out& out, MsgHeader const& header) : out_(out), start_(out.bytes().size()) {
-  constexpr std::size_t size = 4 + MsgHeader::size;
+  constexpr std::size_t size = lengthSize + MsgHeader::size;
   if (static_cast<std::size_t>(out.limit_ - out.end_) < size) out.grow(size);
-  unsigned char* at = std::exchange(out.end_, out.end_ + size) + 4;  // `end` knows the length
+  // The length is left out here: `end` fills it in.
+  unsigned char* at = std::exchange(out.end_, out.end_ + size) + lengthSize;
   auto const put = [&](auto field) {
     field = networkOrder(field);
     std::memcpy(std::exchange(at, at + sizeof field), &field, sizeof field);
@@ -80,13 +82,13 @@ void Out::Record::sectionIs(Section section) {
 
 void Out::Record::sectionEnd() {
   if (section_) {
-    out_.patch(section_, static_cast<std::uint32_t>(out_.bytes().size() - section_ - 4));
+    out_.patch(section_, static_cast<std::uint32_t>(out_.bytes().size() - section_ - lengthSize));
   }
 }
 
 void Out::Record::end() {
   sectionEnd();
-  std::size_t const length = out_.bytes().size() - start_ - 4;
+  std::size_t const length = out_.bytes().size() - start_ - lengthSize;
   if (length > maxRecord) throwTooLong();
   out_.patch(start_, static_cast<std::uint32_t>(length));
   ended_ = true;

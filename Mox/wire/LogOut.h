@@ -16,15 +16,6 @@ namespace Mox::NboAttrLog {
 
 class Demuxer;
 
-/// The number with its bytes reversed where the machine's order is not the network's.
-template <std::unsigned_integral T>
-constexpr T networkOrder(T value) {
-  if constexpr (std::endian::native == std::endian::big || sizeof(T) == 1) return value;
-  if constexpr (sizeof(T) == 2) return __builtin_bswap16(value);
-  if constexpr (sizeof(T) == 4) return __builtin_bswap32(value);
-  if constexpr (sizeof(T) == 8) return __builtin_bswap64(value);
-}
-
 /// The writing end of an attribute log: bytes in network order that wait to be sent.
 ///
 /// Room is a soft mark. A record once begun is written whole, in a buffer that grows for it.
@@ -47,7 +38,7 @@ class MOX_API Out : public PtrInterface {
   /// What waits to be sent; `sentIs` takes it away from the front.
   std::span<unsigned char const> bytes() const { return {begin_, end_}; }
   void sentIs(std::size_t size);
-  /// The records written so far, and so the place of the latest one.
+  /// The records written so far, which is also the number of the latest one.
   std::uint64_t records() const { return records_; }
   /// Of the connection that it belongs to; null once that has ended.
   Demuxer* demuxer() const { return demuxer_; }
@@ -63,7 +54,7 @@ class MOX_API Out : public PtrInterface {
     ~Record() {
       if (!ended_) out_.end_ = out_.begin_ + start_;
     }
-    /// Closes the section before it.
+    /// Begins a section, and ends the one before it.
     void sectionIs(Section section);
     /// Raises AttrLogRecordException when the record is longer than a receiver takes.
     void end();
@@ -72,8 +63,9 @@ class MOX_API Out : public PtrInterface {
     void sectionEnd();
 
     Out& out_;
+    // Offsets into `bytes()`, which hold when the buffer moves.
     std::size_t const start_;
-    std::size_t section_ = 0;
+    std::size_t section_ = 0;  // of the open section's length; 0: none is open
     bool ended_ = false;
   };
 
