@@ -14,15 +14,17 @@ void PtrInterface::zeroReferencesIs(bool) {}
 void PtrInterface::lastReferenceDel() const {
   if (nondestructing_) return;
   auto* const self = const_cast<PtrInterface*>(this);
-  references_.inc();  // so that whoever is called may take and drop references
+  // The count is pinned at 1: a callee that takes and drops a pointer must not end it a second
+  // time.
+  references_.inc();
   if (!std::exchange(told_, true)) self->zeroReferencesIs(true);
   if (references_.value() == 1 && !nondestructing_) self->moxMembersDel();
-  if (references_.dec() != 0) return;
-  if (nondestructing_) {
+  if (references_.dec() != 0) return;  // a callee has kept a reference
+  if (nondestructing_) {               // or has set the mark
     told_ = false;
     return;
   }
-  references_.inc();  // so may a destructor
+  references_.inc();  // pinned again, for the destructors
   delete self;
 }
 

@@ -100,7 +100,8 @@ class MOX_API PtrInterface : public VFPtrInterface {
 
   mutable RefCount references_{1};
   mutable bool markedForDeletion_ = false;
-  mutable bool told_ = false;  // that its last reference is gone
+  mutable bool told_ =
+      false;  // `zeroReferencesIs` was called, and is not called again for this end
   bool nondestructing_ = false;
 };
 

@@ -1,6 +1,6 @@
 #include "Mox/base/String8.h"
 
-#include <cstring>
+#include <algorithm>
 #include <new>
 #include <ostream>
 #include <stdexcept>

@@ -25,10 +25,10 @@ void skipSpace(String8::IteratorConst& at, String8::IteratorConst const& end) {
   throwRangeException(format("%s expected at column %lld of %s", what, at.index(), at.text()));
 }
 
-template <class T>
-String8 numberText(T value) {
+template <class T, class... Base>
+String8 numberText(T value, Base... base) {
   char buffer[32];
-  auto const result = std::to_chars(buffer, buffer + sizeof buffer, value);
+  auto const result = std::to_chars(buffer, buffer + sizeof buffer, value, base...);
   return std::string_view(buffer, static_cast<std::size_t>(result.ptr - buffer));
 }
 
@@ -50,7 +50,8 @@ String8 formatArgs(char const* pattern, std::initializer_list<FormatArg> args) {
   auto arg = args.begin();
   for (char const* c = pattern; *c; ++c) {
     if (*c != '%' || c[1] == '%') {
-      out += *c == '%' ? *c++ : *c;
+      if (*c == '%') ++c;
+      out += *c;
       continue;
     }
     char const* letter = c + 1;
@@ -65,20 +66,13 @@ String8 formatArgs(char const* pattern, std::initializer_list<FormatArg> args) {
       continue;
     }
     c = letter;
-    std::string piece;
-    if (arg->isText_) {
-      piece = arg->text_;
-    } else {
-      char buffer[32];
-      char* const last = buffer + sizeof buffer;
-      auto const result =
-          *c == 'x' ? std::to_chars(buffer, last, static_cast<unsigned long long>(arg->number_), 16)
-          : *c == 'u' ? std::to_chars(buffer, last, static_cast<unsigned long long>(arg->number_))
-                      : std::to_chars(buffer, last, arg->number_);
-      piece.assign(buffer, result.ptr);
-    }
-    if (piece.size() < width) out.append(width - piece.size(), zeros ? '0' : ' ');
-    out += piece;
+    auto const bits = static_cast<unsigned long long>(arg->number_);
+    String8 const piece = arg->isText_ ? String8(arg->text_)
+                          : *c == 'x'  ? numberText(bits, 16)
+                          : *c == 'u'  ? numberText(bits)
+                                       : numberText(arg->number_);
+    if (piece.length() < width) out.append(width - piece.length(), zeros ? '0' : ' ');
+    out += piece.view();
     ++arg;
   }
   return std::string_view(out);

@@ -18,7 +18,7 @@ namespace Mox {
 /// An argument of `format`: a number or a text.
 class FormatArg {
  public:
-  FormatArg(std::integral auto number) : number_(static_cast<long long>(number)), text_() {}
+  FormatArg(std::integral auto number) : number_(static_cast<long long>(number)) {}
   FormatArg(std::string_view text) : text_(text), isText_(true) {}
   FormatArg(char const* text) : text_(text), isText_(true) {}
   FormatArg(String8 const& text) : text_(text.view()), isText_(true) {}
@@ -46,7 +46,8 @@ MOX_API String8 valueToStrep(String8 const& value);
 template <std::integral T>
 String8 valueToStrep(T value) {
   if constexpr (std::is_same_v<T, bool>) {
-    return value ? "true" : "false";  // no overload of its own: it would take pointers to char too
+    // An overload for bool would be chosen for a literal text too.
+    return value ? "true" : "false";
   } else if constexpr (std::is_signed_v<T>) {
     return valueToStrep(static_cast<long long>(value));
   } else {

@@ -11,6 +11,8 @@ namespace Mox {
 static std::ostream* traceStream = nullptr;
 std::ostream* coverageStream_ = nullptr;
 
+static std::ostream* streamFor(bool isLive) { return isLive ? traceStream : coverageStream_; }
+
 void traceStreamIs(std::ostream* stream) { traceStream = stream; }
 
 void trace(String8 const& text) {
@@ -29,17 +31,19 @@ TraceFacility& TraceFacility::named(String8 const& name) {
 
 void TraceFacility::levelEnabledIs(unsigned level, bool enabled) {
   if (level >= levels) throwRangeException("no such trace level");
-  enabled ? levels_ |= 1u << level : levels_ &= ~(1u << level);
+  if (enabled) {
+    levels_ |= 1u << level;
+  } else {
+    levels_ &= ~(1u << level);
+  }
 }
 
-bool TraceFacility::isHeard(unsigned level) const {
-  return (isLive(level) ? traceStream : coverageStream_) != nullptr;
-}
+bool TraceFacility::isHeard(unsigned level) const { return streamFor(isLive(level)) != nullptr; }
 
 void traceHelper(TraceFacility const& facility, char const* name, std::ostringstream const& text,
                  unsigned level, bool isLive, char const* file, unsigned line,
                  char const* function) {
-  std::ostream* const stream = isLive ? traceStream : coverageStream_;
+  std::ostream* const stream = streamFor(isLive);
   if (!stream) return;
   *stream << facility.name() << ' ' << level << ' ' << file << ':' << line << ' ' << function << ' '
           << name << ": " << text.view() << std::endl;

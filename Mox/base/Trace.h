@@ -29,7 +29,7 @@ class MOX_API TraceFacility {
   bool enabled() const { return enabled_; }
   void enabledIs(bool enabled) { enabled_ = enabled; }
   bool levelEnabled(unsigned level) const { return level < levels && (levels_ >> level & 1); }
-  /// A level that there is not raises a range error.
+  /// A level of `levels` or more raises a range error.
   void levelEnabledIs(unsigned level, bool enabled);
 
   bool isLive(unsigned level) const { return enabled() && levelEnabled(level); }
