@@ -61,8 +61,8 @@ TEST(Registration, EndsOnlyTheDescriptionThatFails) {
 Mox::Ptr<Mox::Entity> anyEntity(TypeTable const& table) {
   std::deque<Mox::AnyValue> values;
   std::vector<void const*> arguments;
-  table.forEach([&](MoxAttr const& attribute) {
-    if (attribute.argument) arguments.push_back(values.emplace_back(*attribute.type).get());
+  table.forEachArgument([&](MoxAttr const& attribute) {
+    arguments.push_back(values.emplace_back(*attribute.type).get());
   });
   return table.make("any", arguments.data());
 }

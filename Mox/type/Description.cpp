@@ -25,8 +25,7 @@ Name typeTextOf(ValueOps const& type) {
 Arguments constructorArguments(TypeTable const& table, bool withName) {
   Arguments arguments;
   if (withName && !table.isNameless) arguments = {{"name"}, {typeTextOf(valueOps<Name>)}};
-  table.forEach([&](MoxAttr const& attribute) {
-    if (!attribute.argument) return;
+  table.forEachArgument([&](MoxAttr const& attribute) {
     arguments.names.push_back(attribute.name);
     arguments.types.push_back(attribute.typeText ? attribute.typeText
                                                  : typeTextOf(*attribute.type));
@@ -53,57 +52,32 @@ bool ownsByKey(MoxAttr const& attribute) {
   return attribute.kind == Kind::owned && attribute.isKeyed();
 }
 
-// A collection whose key is another argument names its members itself.
+// Where the key is another argument, the caller gives no name: the collection makes it from the
+// key.
 Arguments creationArguments(MoxAttr const& attribute) {
   if (!ownsByKey(attribute)) return {};
   return constructorArguments(attribute.memberTable(), !attribute.keyArgument);
 }
 
-// Clients of the service read the bits of the flag words as they stand.
-MoxAttr::AttrFlags entityFlags(MoxAttr const& attribute) {
-  if (attribute.mark == Mark::nondestructing) return {0x00002043, 0x01000000};
-  if (attribute.mark == Mark::logInterface) return {0x00022001, 0x00000400};
-  if (attribute.mark == Mark::key) return {0x00200001, 0x00000400};
-  std::uint32_t const overridden = attribute.isVirtual ? 0x2000 : 0;
-  switch (attribute.kind) {
-    case Kind::member:
-      if (attribute.argument) return {0x00220109, 0x40000400};
-      return {0x00220143 | overridden, 0x01000400};
-    case Kind::local:
-      return {0x00220141 | overridden, 0x01000400};
-    case Kind::unsent:
-      return {0x00220143 | overridden, 0x00000400};
-    case Kind::values:
-      return {0x01A20143 | overridden, 0x01000400};
-    case Kind::references:
-      return {(attribute.isSingle ? 0x08220143 : 0x09A20143) | overridden, 0x01000400};
-    case Kind::owned:
-      return {(attribute.isSingle ? 0x08220143 : 0x09A20143) | overridden, 0x11000400};
-    case Kind::action:
-      return {0x00020001 | overridden, 0x00000400};
-    case Kind::constant:
-      return {0x00220001, 0x40000410};
-    default:
-      return {0x00020001, 0x00000400};
-  }
-}
-
 }  // namespace
 
+// Clients of the service compare the words as they stand; nothing here acts on their bits.
 MoxAttr::AttrFlags MoxAttr::flags(TypeTable const& owner) const {
-  bool const readOnly = isReadOnly();
-  if (owner.kind == TypeTable::Kind::entity) return entityFlags(*this);
+  if (mark == Mark::nondestructing) return {0x00002043, 0x01000000};
+  if (mark == Mark::logInterface) return {0x00022001, 0x00000400};
+  if (mark == Mark::key) return {0x00200001, 0x00000400};
+  std::uint32_t const virtualBit = isVirtual ? 0x2000 : 0;
   switch (kind) {
     case Kind::member:
       if (owner.kind == TypeTable::Kind::layout) return {0x00220103, 0x00000400};
-      if (!argument) return {0x00220107, 0x00000400};
-      if (readOnly) return {0x00220109, 0x40000400};
-      return {0x0022010F, 0x00000400};
+      if (argument && isReadOnly()) return {0x00220109, 0x40000400};
+      if (owner.kind == TypeTable::Kind::entity) return {0x00220143 | virtualBit, 0x01000400};
+      return {argument ? 0x0022010Fu : 0x00220107u, 0x00000400};
     case Kind::view:
     case Kind::ctorValue:
       return {0x00220007, 0x00000400};
     case Kind::computed:
-      return {readOnly ? 0x00020001u : 0x00020003u, 0x00000400};
+      return {isReadOnly() ? 0x00020001u : 0x00020003u, 0x00000400};
     case Kind::hash:
       return {0x00220001, 0x40000400};
     case Kind::indexed:
@@ -112,16 +86,30 @@ MoxAttr::AttrFlags MoxAttr::flags(TypeTable const& owner) const {
       return {0x00220001, 0x40000410};
     case Kind::enumerator:
       return {0x00020001, 0x40200400};
-    default:
-      return {};
+    case Kind::action:
+      return {0x00020001 | virtualBit, 0x00000400};
+    case Kind::local:
+      return {0x00220141 | virtualBit, 0x01000400};
+    case Kind::unsent:
+      return {0x00220143 | virtualBit, 0x00000400};
+    case Kind::values:
+      return {0x01A20143 | virtualBit, 0x01000400};
+    case Kind::references:
+      return {(isSingle ? 0x08220143 : 0x09A20143) | virtualBit, 0x01000400};
+    case Kind::owned:
+      return {(isSingle ? 0x08220143 : 0x09A20143) | virtualBit, 0x11000400};
+    case Kind::root:
+      break;
   }
+  return {};
 }
 
 MoxAttr::MoxAttrIntrospectionFlags MoxAttr::introspectionFlags() const {
   if (kind == Kind::action || mark == Mark::logInterface) return 8;
   if (mark != Mark::none) return 0;
   if (ownsByKey(*this)) return 0x22;
-  return kind == Kind::member || kind >= Kind::local ? 2 : 0;
+  bool const isSetting = kind == Kind::member || kind == Kind::local || kind == Kind::unsent;
+  return isSetting || isCollection() ? 2 : 0;
 }
 
 MoxType* MoxAttr::valueType() const {

@@ -23,8 +23,8 @@ class MOX_API LayoutWrapper : public GenericIf {
   LayoutWrapper(TypeTable const& table, void* layout, bool isConst);
 
   void* layout() const { return levels_.front(); }
-  /// Points a level elsewhere. The most derived one takes its bases along; a base moves alone,
-  /// since its layout may be shorter than what the levels below it need.
+  /// Points a level at another buffer. For the most derived level, all levels follow. For a base
+  /// only that level does: its buffer may be too short for the fields of the derived ones.
   void levelIs(TypeTable const& level, void* layout);
 
  private:
@@ -41,7 +41,7 @@ class LayoutIf : public Base {
   LayoutIf(L* layout, bool isConst) : LayoutIf(L::moxTable, layout, isConst) {}
 
   using Base::objIs;
-  /// Points this level at another layout. The levels of the bases follow if it is the last one.
+  /// Points this level at another layout. The bases follow if it is the most derived one.
   virtual void objIs(L* layout) { this->levelIs(L::moxTable, layout); }
 
   using Base::clone;

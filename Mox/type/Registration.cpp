@@ -104,7 +104,8 @@ void Describer::announce(TypeTable const& table, MoxAttr const& attribute) {
   service_.handleAttrContextExit();
 }
 
-// Closes what does not hold the scope, then opens the namespaces that lead to it.
+// Makes that scope the innermost open one: closes those that it does not lie in, then opens the
+// namespaces that are missing.
 void Describer::enter(std::string_view scope) {
   auto const holdsIt = [&](std::string_view outer) {
     return scope == outer || scope.starts_with(std::string(outer) + "::");

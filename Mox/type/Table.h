@@ -32,8 +32,8 @@ struct ValueOps {
   void (*construct)(void* storage);
   void (*destroy)(void* value);
   void (*assign)(void* value, void const* other);
-  bool (*equals)(void const* value, void const* other);
-  bool (*less)(void const* value, void const* other);  // null: the type has no order
+  bool (*equals)(void const* value, void const* other);  // null: the type has no `==`
+  bool (*less)(void const* value, void const* other);    // null: the type has no order
   std::uint32_t (*hash)(void const* value);  // of a key; null: the type keys no collection
   bool (*isDefault)(void const* value);
   void (*check)(void const* value);  // raises the type's range error; null: the type has no limit
@@ -78,31 +78,32 @@ struct MOX_API MoxAttr {
     enumerator,  // a named number: the attribute's own
     root,        // in no table: it stands for a whole type
     // Of entities only:
-    action,      // an operation
-    local,       // a member that attribute logs and reflection's writes leave alone
-    unsent,      // a member that reflection writes and attribute logs do not know
+    action,  // an operation
+    local,   // a member that attribute logs and reflection's writes leave alone
+    unsent,  // a member that reflection writes and attribute logs do not know
+    // The collections come last:
     values,      // a collection of values
     references,  // a collection of entities that belong elsewhere
     owned,       // a collection of entities that go with their owner
   };
 
-  /// The framework's rows that entity types publish as their own, though their tables have none.
+  /// Marks the three rows of the framework that an entity type publishes as if it declared them.
   enum class Mark : std::uint8_t {
     none,
-    nondestructing,  // by the types that stand directly on the one that has the row
-    logInterface,    // by every type below that one
-    key,             // by the members of owned collections
+    nondestructing,  // `isNondestructing`: published by the types derived directly from `Entity`
+    logInterface,    // `moxHasAttrLogInterface`: by all types derived from `Entity`
+    key,             // `fwkKey`: by the members of owned collections
   };
 
   char const* name;
   AttributeId id;
   Kind kind;
-  bool argument;                 // of the constructor
-  ValueOps const* type;          // null for a collection, an action or a root
-  ValueOps const* keyOps;        // null: it takes no key
-  void* (*field)(void* object);  // null: nothing is stored
-  void (*get)(void const* object, void const* key, void* value);  // null: read the field
-  void (*set)(void* object, void const* key, void const* value);  // null: read only
+  bool argument = false;                   // of the constructor
+  ValueOps const* type = nullptr;          // null for a collection, an action or a root
+  ValueOps const* keyOps = nullptr;        // null: it takes no key
+  void* (*field)(void* object) = nullptr;  // null: nothing is stored
+  void (*get)(void const* object, void const* key, void* value) = nullptr;  // null: read the field
+  void (*set)(void* object, void const* key, void const* value) = nullptr;  // null: read only
 
   bool isVirtual = false;   // derived types may override the setter
   bool isSingle = false;    // a collection of at most one, which callers see without a key
@@ -112,7 +113,7 @@ struct MOX_API MoxAttr {
   TypeTable const* whole = nullptr;  // the type that a root stands for
 
   Mark mark = Mark::none;
-  AttributeId keyArgument = 0;  // the members' attribute that is their key, unless that is the name
+  AttributeId keyArgument = 0;  // the members' attribute that is their key; 0: their name
   TypeTable const& (*memberTable)() = nullptr;  // of a collection: its values or its entities
   char const* typeText = nullptr;  // of a type that has more than one name: "Mox::Seconds"
 
@@ -141,7 +142,7 @@ struct MOX_API MoxAttr {
   // Of an owned collection with keys; of all other attributes these are empty, null or 0.
   /// The members' attribute that is their key.
   Name keyAttrName() const;
-  /// The attribute of that name on the owner, or null.
+  /// The owner's attribute that has the name `keyAttrName()`, or null.
   MoxAttr const* keyAttr(TypeTable const& owner) const;
   /// The names and the types of what a caller gives to make a member.
   std::vector<Name> creationArgNameQ() const;
@@ -163,7 +164,7 @@ struct MOX_API TypeTable {
   /// Makes an entity from its name and the other arguments of its constructor.
   Ptr<Entity> (*make)(Name const& name, void const* const* arguments) = nullptr;
   bool isRoot = false;      // an entity that is made by name, not by a collection
-  bool isNameless = false;  // its name is empty, and nobody gives it one: `make` ignores that
+  bool isNameless = false;  // its name is always empty: `make` ignores the one it is given
   /// `fwkKey`, of an entity that owned collections hold by key. It counts as its last attribute.
   MoxAttr const* key = nullptr;
 

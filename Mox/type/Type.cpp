@@ -30,7 +30,7 @@ MoxType::MoxType(TypeTable const& table) : table_(table) {
   root_.whole = &table;
   if (isEnumType() && !table.attributes.empty()) {
     enumValue_.name = "value";
-    enumValue_.id = 1;
+    enumValue_.id = EnumWrapper::valueId;
     enumValue_.kind = MoxAttr::Kind::view;
     enumValue_.type = table.attributes.front().type;
     enumValue_.field = [](void* value) { return value; };

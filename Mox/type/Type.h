@@ -89,7 +89,8 @@ class MOX_API MoxType : public PtrInterface {
 };
 
 /// The body of every accessor `_fwkType`: the one type object, made on first use, never destroyed.
-/// Types that share a class of type objects name themselves as `Of`.
+/// There is one for each `Of`, so types whose objects have the same class `Type` each pass their
+/// own.
 template <class Type, class Of = Type>
 MoxType* typeObject(TypeTable const& table) {
   static MoxType* const type = [&] {

@@ -46,9 +46,9 @@ TypeTable const& tableOf() {
   }
 }
 
-/// How a function takes a value: by value what fits a register of the 32-bit product, as a text
-/// does and a type that holds just one; all else by reference. The model compiler has the same
-/// rule.
+/// How a function takes a value: by value what fits a register of the 32-bit product, all else by
+/// reference. A text is one pointer, so it goes by value in 64 bits too, and so does a type that
+/// holds nothing else. The model compiler has the same rule.
 template <class T>
 using Passed =
     std::conditional_t<sizeof(T) <= (std::is_trivially_copyable_v<T> ? 4 : sizeof(void*)), T,
@@ -106,95 +106,80 @@ E sequenceToValue(String8::IteratorConst& at, String8::IteratorConst const& end,
   return static_cast<E>(enumFromName(moxTable(E()), name));
 }
 
+/// Reads the log form of a value of any type.
+template <class T>
+T valueFromLog(NboAttrLog::In* in) {
+  if constexpr (std::is_enum_v<T>) {
+    return static_cast<T>(in->nextU32());
+  } else if constexpr (std::is_same_v<T, bool>) {
+    return in->nextbool();
+  } else if constexpr (std::is_same_v<T, std::uint8_t>) {
+    return in->nextU8();
+  } else if constexpr (std::is_same_v<T, std::uint16_t>) {
+    return in->nextU16();
+  } else if constexpr (std::is_same_v<T, std::uint32_t>) {
+    return in->nextU32();
+  } else if constexpr (std::is_same_v<T, double>) {
+    return in->nextSeconds();
+  } else if constexpr (std::is_base_of_v<String8, T>) {
+    return in->nextString();
+  } else {
+    return T(in, StreamBogon(0));
+  }
+}
+
+template <class T>
+constexpr ValueOps makeValueOps() {
+  static_assert(sizeof(T) <= AnyValue::room, "give AnyValue more room");
+  ValueOps ops{};
+  ops.table = &tableOf<T>;
+  ops.wireSize = std::is_unsigned_v<T> ? sizeof(T) : 0;
+  ops.isText = std::is_base_of_v<String8, T>;
+  ops.construct = [](void* storage) { new (storage) T(); };
+  ops.destroy = [](void* value) { static_cast<T*>(value)->~T(); };
+  ops.assign = [](void* value, void const* other) {
+    *static_cast<T*>(value) = *static_cast<T const*>(other);
+  };
+  ops.isDefault = [](void const* value) { return same(*static_cast<T const*>(value), T()); };
+  ops.text = [](void const* value) { return valueToStrep(*static_cast<T const*>(value)); };
+  ops.parse = [](void* value, String8::IteratorConst& at, String8::IteratorConst const& end,
+                 String8 const& name) {
+    *static_cast<T*>(value) = deserializeAttr(at, end, static_cast<T*>(nullptr), name);
+  };
+  ops.write = [](Ptr<NboAttrLog::Out> const& out, void const* value) {
+    if constexpr (std::is_enum_v<T>) {
+      out << static_cast<std::int32_t>(*static_cast<T const*>(value));
+    } else {
+      out << *static_cast<T const*>(value);
+    }
+  };
+  ops.read = [](void* value, NboAttrLog::In* in) { *static_cast<T*>(value) = valueFromLog<T>(in); };
+
+  // What not every type has.
+  if constexpr (requires(T const& a) { a == a; }) {
+    ops.equals = [](void const* a, void const* b) {
+      return *static_cast<T const*>(a) == *static_cast<T const*>(b);
+    };
+  }
+  if constexpr (requires(T const& a) { a < a; }) {
+    ops.less = [](void const* a, void const* b) {
+      return *static_cast<T const*>(a) < *static_cast<T const*>(b);
+    };
+  }
+  if constexpr (requires(T const& a) { a.hash(); }) {
+    ops.hash = [](void const* a) -> std::uint32_t { return static_cast<T const*>(a)->hash(); };
+  } else if constexpr (std::is_unsigned_v<T>) {
+    ops.hash = [](void const* a) -> std::uint32_t { return *static_cast<T const*>(a); };
+  }
+  if constexpr (requires(T const& a) { a.moxCheck(); }) {
+    ops.check = [](void const* a) { static_cast<T const*>(a)->moxCheck(); };
+  }
+  return ops;
+}
+
 /// The operations of a type, for the rows and wrappers that hold its values.
 template <class T>
-inline constexpr ValueOps valueOps = {
-    .table = []() -> TypeTable const& { return tableOf<T>(); },
-    .wireSize = std::is_unsigned_v<T> ? sizeof(T) : 0,
-    .isText = std::is_base_of_v<String8, T>,
-    .construct =
-        [](void* storage) {
-          static_assert(sizeof(T) <= AnyValue::room, "give AnyValue more room");
-          new (storage) T();
-        },
-    .destroy = [](void* value) { static_cast<T*>(value)->~T(); },
-    .assign = [](void* value,
-                 void const* other) { *static_cast<T*>(value) = *static_cast<T const*>(other); },
-    .equals =
-        [] {
-          bool (*equals)(void const*, void const*) = nullptr;
-          if constexpr (requires(T const& a) { a == a; }) {
-            equals = [](void const* a, void const* b) {
-              return *static_cast<T const*>(a) == *static_cast<T const*>(b);
-            };
-          }
-          return equals;
-        }(),
-    .less =
-        [] {
-          bool (*less)(void const*, void const*) = nullptr;
-          if constexpr (requires(T const& a) { a < a; }) {
-            less = [](void const* a, void const* b) {
-              return *static_cast<T const*>(a) < *static_cast<T const*>(b);
-            };
-          }
-          return less;
-        }(),
-    .hash =
-        [] {
-          std::uint32_t (*hash)(void const*) = nullptr;
-          if constexpr (requires(T const& a) { a.hash(); }) {
-            hash = [](void const* a) -> std::uint32_t { return static_cast<T const*>(a)->hash(); };
-          } else if constexpr (std::is_unsigned_v<T>) {
-            hash = [](void const* a) -> std::uint32_t { return *static_cast<T const*>(a); };
-          }
-          return hash;
-        }(),
-    .isDefault = [](void const* value) { return same(*static_cast<T const*>(value), T()); },
-    .check =
-        [] {
-          void (*check)(void const*) = nullptr;
-          if constexpr (requires(T const& value) { value.moxCheck(); }) {
-            check = [](void const* value) { static_cast<T const*>(value)->moxCheck(); };
-          }
-          return check;
-        }(),
-    .text = [](void const* value) { return valueToStrep(*static_cast<T const*>(value)); },
-    .parse =
-        [](void* value, String8::IteratorConst& at, String8::IteratorConst const& end,
-           String8 const& name) {
-          *static_cast<T*>(value) = deserializeAttr(at, end, static_cast<T*>(nullptr), name);
-        },
-    .write =
-        [](Ptr<NboAttrLog::Out> const& out, void const* value) {
-          if constexpr (std::is_enum_v<T>) {
-            out << static_cast<std::int32_t>(*static_cast<T const*>(value));
-          } else {
-            out << *static_cast<T const*>(value);
-          }
-        },
-    .read =
-        [](void* value, NboAttrLog::In* in) {
-          T& target = *static_cast<T*>(value);
-          if constexpr (std::is_enum_v<T>) {
-            target = static_cast<T>(in->nextU32());
-          } else if constexpr (std::is_same_v<T, bool>) {
-            target = in->nextbool();
-          } else if constexpr (std::is_same_v<T, std::uint8_t>) {
-            target = in->nextU8();
-          } else if constexpr (std::is_same_v<T, std::uint16_t>) {
-            target = in->nextU16();
-          } else if constexpr (std::is_same_v<T, std::uint32_t>) {
-            target = in->nextU32();
-          } else if constexpr (std::is_same_v<T, double>) {
-            target = in->nextSeconds();
-          } else if constexpr (std::is_base_of_v<String8, T>) {
-            target = in->nextString();
-          } else {
-            target = T(in, StreamBogon(0));
-          }
-        },
-};
+inline constexpr ValueOps valueOps = makeValueOps<T>();
 
 /// The wrapper of a value type. `Base` is the wrapper of its base type where that is a model type
 /// too; both then work on the one value of the derived type.

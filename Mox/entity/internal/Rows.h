@@ -62,12 +62,9 @@ constexpr MoxAttr argumentRow(char const* name, AttributeId id) {
           .kind = MoxAttr::Kind::member,
           .argument = true,
           .type = &valueOps<Value>,
-          .keyOps = nullptr,
           .field = [](void* object) -> void* {
             return const_cast<Value*>(&(static_cast<Object*>(object)->*Field));
-          },
-          .get = nullptr,
-          .set = nullptr};
+          }};
 }
 
 constexpr MoxAttr markRow(MoxAttr::Mark mark, MoxAttr row) {
@@ -121,10 +118,7 @@ template <auto Field>
 constexpr MoxAttr collectionRow(char const* name, AttributeId id, MoxAttr::Kind kind) {
   using Object = typename MemberOf<decltype(Field)>::Object;
   using Members = typename MemberOf<decltype(Field)>::Value;
-  MoxAttr row{};
-  row.name = name;
-  row.id = id;
-  row.kind = kind;
+  MoxAttr row = {.name = name, .id = id, .kind = kind};
   row.field = [](void* object) -> void* {
     return static_cast<Collection*>(&(static_cast<Object*>(object)->*Field));
   };
@@ -157,12 +151,7 @@ constexpr MoxAttr singleRow(MoxAttr row) {
 }
 
 constexpr MoxAttr actionRow(char const* name, AttributeId id, Action const& action) {
-  MoxAttr row{};
-  row.name = name;
-  row.id = id;
-  row.kind = MoxAttr::Kind::action;
-  row.action = &action;
-  return row;
+  return {.name = name, .id = id, .kind = MoxAttr::Kind::action, .action = &action};
 }
 
 /// The row of an action that overrides an inherited one.

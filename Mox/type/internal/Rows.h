@@ -40,9 +40,7 @@ constexpr MoxAttr memberRow(char const* name, AttributeId id, bool argument) {
           .kind = MoxAttr::Kind::member,
           .argument = argument,
           .type = &valueOps<Value>,
-          .keyOps = nullptr,
           .field = [](void* object) -> void* { return &(static_cast<Object*>(object)->*Field); },
-          .get = nullptr,
           .set = setterThunk<Object, Value, Setter>()};
 }
 
@@ -54,13 +52,10 @@ constexpr MoxAttr seriesRow(char const* name, AttributeId id) {
   return {.name = name,
           .id = id,
           .kind = MoxAttr::Kind::member,
-          .argument = false,
           .type = &valueOps<Value>,
-          .keyOps = nullptr,
           .field = [](void* object) -> void* {
             return &(static_cast<Object*>(object)->*Series)[place];
           },
-          .get = nullptr,
           .set =
               [](void* object, void const*, void const* value) {
                 (static_cast<Object*>(object)->*Series)[place] = *static_cast<Value const*>(value);
@@ -75,10 +70,7 @@ constexpr MoxAttr getterRow(char const* name, AttributeId id, MoxAttr::Kind kind
   return {.name = name,
           .id = id,
           .kind = kind,
-          .argument = false,
           .type = &valueOps<Value>,
-          .keyOps = nullptr,
-          .field = nullptr,
           .get =
               [](void const* object, void const*, void* value) {
                 *static_cast<Value*>(value) = (static_cast<Object const*>(object)->*Getter)();
@@ -100,10 +92,8 @@ constexpr MoxAttr indexedRow(char const* name, AttributeId id) {
   return {.name = name,
           .id = id,
           .kind = MoxAttr::Kind::indexed,
-          .argument = false,
           .type = &valueOps<Value>,
           .keyOps = &valueOps<Key>,
-          .field = nullptr,
           .get =
               [](void const* object, void const* key, void* value) {
                 *static_cast<Value*>(value) =
@@ -122,12 +112,8 @@ constexpr MoxAttr constantRow(char const* name, AttributeId id) {
   return {.name = name,
           .id = id,
           .kind = MoxAttr::Kind::constant,
-          .argument = false,
           .type = &valueOps<Value>,
-          .keyOps = nullptr,
-          .field = [](void*) -> void* { return const_cast<Value*>(Constant); },
-          .get = nullptr,
-          .set = nullptr};
+          .field = [](void*) -> void* { return const_cast<Value*>(Constant); }};
 }
 
 /// The row of a double that counts seconds.
@@ -138,15 +124,7 @@ constexpr MoxAttr secondsRow(MoxAttr row) {
 
 template <class E>
 constexpr MoxAttr enumeratorRow(char const* name, AttributeId number) {
-  return {.name = name,
-          .id = number,
-          .kind = MoxAttr::Kind::enumerator,
-          .argument = false,
-          .type = &valueOps<E>,
-          .keyOps = nullptr,
-          .field = nullptr,
-          .get = nullptr,
-          .set = nullptr};
+  return {.name = name, .id = number, .kind = MoxAttr::Kind::enumerator, .type = &valueOps<E>};
 }
 
 }  // namespace Mox
