@@ -318,6 +318,20 @@ TEST_F(HandlerLog, AMemberIsSentAgainWhenItsTargetHasEndedMeanwhile) {
   }
 }
 
+// The member waits for a target that the publisher has refused, and the reference for the member.
+TEST_F(HandlerLog, ARefusedReferenceToAMemberThatWasNeverSentIsTakenBack) {
+  connect({.flags = Mox::StreamAdapter::readOnlyRemote}, {});
+  sync();
+  auto const refused = make<Stp::Input::Config>("refused");
+  copy()->externalDestIs(refused);
+  sync();
+  auto const member = copy()->postAttributeCopyEnq(refused, nullptr, "", "");
+  copy()->externalDestIs(member);
+  sync();
+  EXPECT_FALSE(copy()->externalDest());
+  expectInStep();
+}
+
 TEST_F(HandlerLog, ACircleLivesUntilItIsCleared) {
   handler->externalDestIs(handler);
   handler->postAttributeCopyEnq(handler, directory, "", "");

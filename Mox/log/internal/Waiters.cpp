@@ -20,6 +20,12 @@ class Waiters::Waiter : public Entity::NotifieeConst {
   void notifierGone() override { moved(); }
   void moved() {
     if (holdsAwaited) of_.doubt();
+    // A key that has to wait on tells the peer again. A follower may have passed over the answer to
+    // the first time, which was a refusal, while the target had an owner.
+    while (KeyDebt* const debt = debts.front()) {
+      debt->isToldGone = false;
+      debt->wake();
+    }
     of_.wake(*awaited_);
   }
 
