@@ -56,7 +56,7 @@ class RandomRun {
   std::string play(unsigned steps) {
     for (unsigned i = 0; i < scenario_.roots.size(); ++i) publish(newRoot(ends_[0], i));
     for (End& end : ends_) {
-      if (end.writes) end.aside.push_back(newRoot(end, random_.below(rootCount())));
+      makeAside(end);
       if (end.index) connect(end);
     }
     for (int i = 0; i < 15; ++i) write(ends_[0]);
@@ -236,6 +236,10 @@ class RandomRun {
     return newEntity(end, *scenario_.roots[index], Mox::format("root%u", index));
   }
 
+  void makeAside(End& end) {
+    if (end.writes) end.aside.push_back(newRoot(end, random_.below(rootCount())));
+  }
+
   void write(End& end) {
     Ptr<Entity> entity;
     if (auto const all = reach(end); !all.empty()) entity = random_.among(all);
@@ -351,7 +355,10 @@ class RandomRun {
     Twin::Ends below = 1u << top.index;
     for (End& end : ends_) {
       below |= (below >> end.above & 1) << end.index;
-      end.isInQuestion |= end.index && below >> end.index & 1;
+      if (!end.index || !(below >> end.index & 1)) continue;
+      end.isInQuestion = true;
+      // One that it has announced as a target is not found again: it comes back as a copy.
+      end.aside.clear();
     }
     // Copies are found again by name, so a write that was still on its way to the top one might
     // reach a later entity of that name.
@@ -369,6 +376,30 @@ class RandomRun {
     return entity == &dir ? nullptr : entity->moxNboAttrLogSa(log.out());
   }
 
+  static bool isAnnouncer(Mox::StreamAdapter const& adapter) {
+    namespace Log = Mox::NboAttrLog;
+    return adapter.entityId() == Log::directoryId || Log::isOwn(adapter.entityId());
+  }
+  /// Whether it is that end of the log which announces the member's owner.
+  static bool announcesOwner(Connection const& log, Entity const& member) {
+    Ptr<Mox::StreamAdapter> const owner = member.parent()->moxNboAttrLogSa(log.out());
+    return owner && isAnnouncer(*owner);
+  }
+
+  /// Whether the peer of the publisher's log announces an entity that can hold references.
+  bool followsReferences(Connection const& log) const {
+    return std::ranges::any_of(watchers_, [&](Ptr<Watcher> const& watcher) {
+      Entity* const entity = watcher->entity;
+      Mox::StreamAdapter const* const adapter =
+          entity ? log.streamDemuxer().adapter(*entity) : nullptr;
+      if (!adapter || isAnnouncer(*adapter)) return false;
+      bool found = false;
+      entity->fwkType()->table().forEach(
+          [&](Mox::MoxAttr const& row) { found |= refers(*entity, row); });
+      return found;
+    });
+  }
+
   /// Has an owner announce a member that the peer may have already.
   void askAgain(End& end) {
     if (!end.link) return;
@@ -381,9 +412,10 @@ class RandomRun {
     Entity& member = *adapter->moxNotifierEntity();
     Entity& owner = *member.parent();
     Ptr<Mox::StreamAdapter> const announcer = owner.moxNboAttrLogSa(log.out());
-    if (!announcer) return;
-    if (hasTwin() && &owner != at.dir.get() && !Mox::NboAttrLog::isOwn(announcer->entityId()))
-      return;
+    if (!announcer || (hasTwin() && !announcesOwner(log, member))) return;
+    // In a walk the member would send its whole state again, to which the replica's writes give
+    // way.
+    if (scenario_.writers == Writers::oneEach && announcer->hasDirtyAttributes()) return;
     tell(at, "announces ", member.fullName(), " again, on the link of ", end.dir->name());
     Mox::MoxAttr const& attribute =
         &owner == at.dir.get() ? entries_ : *owner.fwkType()->table().find(member.parentAttrId());
@@ -391,10 +423,16 @@ class RandomRun {
   }
 
   void detach(End& end) {
-    // What a replica announces it writes back after a detachment, which the twin does not foresee.
-    if (end.above || !end.link || scenario_.writers == Writers::oneEach) return;
-    Ptr<Mox::StreamAdapter> const adapter = someAdapter(*ends_[0].dir, end.link->publisher);
+    if (end.above || !end.link) return;
+    question(end);
+    Connection const& log = end.link->publisher;
+    Ptr<Mox::StreamAdapter> const adapter = someAdapter(*ends_[0].dir, log);
     if (!adapter) return;
+    // An owner or a reference that the replica announces would bring the entity back, in the state
+    // that it has there.
+    if (hasTwin() &&
+        (!announcesOwner(log, *adapter->moxNotifierEntity()) || followsReferences(log)))
+      return;
     tell(ends_[0], "detaches ", adapter->moxNotifierEntity()->fullName(), " from ",
          end.dir->name());
     adapter->doRemountSelf(nullptr);
@@ -406,7 +444,9 @@ class RandomRun {
     for (Ptr<Mox::StreamAdapter> const& adapter : std::exchange(end.detached, {})) {
       Ptr<Entity> const entity(adapter->moxNotifierEntity());
       if (!end.link || !entity) continue;
-      if (!isWithin(*entity, *ends_[0].dir)) {
+      Ptr<Entity> const owner = entity->parent();
+      bool const isOwnerOnLog = owner && owner->moxNboAttrLogSa(end.link->publisher.out());
+      if (!isWithin(*entity, *ends_[0].dir) && !isOwnerOnLog) {
         end.detached.push_back(adapter);  // its root may be put back
         continue;
       }
@@ -502,9 +542,13 @@ class RandomRun {
     twin_.rest();
     for (End& end : ends_) {
       if (hasTwin()) fail(prefixed("unlike the twin, ", twin_.difference(*end.dir)));
+      // Not with the publisher: a relay may keep an owner that has ended there, and then cannot
+      // pass on a reference into it.
       if (end.index) {
-        fail(prefixed("unlike the publisher, ", Comparison(*ends_[0].dir, *end.dir).difference()));
+        Comparison comparison(*ends_[end.above].dir, *end.dir);
+        fail(prefixed("unlike the end above, ", comparison.difference()));
       }
+      if (end.isInQuestion) makeAside(end);
       for (Pair const& root : end.aside) twin_.bind(*root.entity, *root.twin);
       end.isInQuestion = false;
     }

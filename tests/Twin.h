@@ -61,6 +61,7 @@ class Twin {
   void write(unsigned end, Entity& entity, Attribute const& attribute, void const* key) {
     Cell& cell = this->cell(entity, attribute, key);
     recent_.push_back({end, &cell.isOpen});
+    facts_.at(&entity)->writtenBy |= 1u << end;
     Entity* const old = entityAt(entity, attribute, key);
     if (!old) return;
     std::set<Entity const*> seen;
@@ -104,12 +105,14 @@ class Twin {
 
   /// Everything has arrived. Lets go of what is not in the tree, and of what copies stand for.
   void rest() {
-    // A target that one end let go while another named it may have ended in between.
+    // A target that one end let go while another named it may have ended in between. So may the
+    // copy of another end that wrote it, with those writes still owed.
     for (auto const& [end, target] : named_) {
       Facts& facts = *facts_.at(target.get());
-      if (!isWithin(*target, *dir) && facts.releasers() & ~(1u << end)) facts.isOpen = true;
+      if (isWithin(*target, *dir) || !facts.releasers()) continue;
+      facts.isOpen |= ((facts.releasers() | facts.writtenBy) & ~(1u << end)) != 0;
     }
-    for (Facts& facts : all_) facts.releasedBy = 0;
+    for (Facts& facts : all_) facts.releasedBy = facts.writtenBy = 0;
     named_.clear();
     recent_.clear();
     bound_.clear();
@@ -146,6 +149,7 @@ class Twin {
     unsigned maker;
     bool isOpen = false;
     Ends releasedBy = 0;  // who removed it, or a way to it, since the last rest
+    Ends writtenBy = 0;   // since then too
     std::map<std::pair<Mox::AttributeId, std::string>, Cell> cells = {};
 
     bool isInOpenTree() const { return isOpen || (owner && owner->isInOpenTree()); }
