@@ -275,6 +275,23 @@ TEST_F(HandlerLog, AChildThatGaveWayIsNotLeftAtThePublisherWhileItIsHeld) {
   expectInStep();
 }
 
+// The publisher's own child is gone again when the replica's arrives, so it takes that one and
+// lists it before it reads the removal.
+TEST_F(HandlerLog, AChildThatGaveWayDoesNotComeBackAfterItsRemoval) {
+  connect({.room = 1}, {});
+  sync();
+  auto const held = copy()->filteredAttributeIs();
+  Bytes const announcement = written(*replica);
+  copy()->filteredAttributeDel();
+  handler->filteredAttributeIs();
+  handler->filteredAttributeDel();  // owed: the announcement has filled the log
+  publisher->receivedIs(announcement);
+  while (deliver(*publisher, *replica)) {
+  }
+  sync();
+  expectInStep();
+}
+
 TEST_F(HandlerLog, AMemberWaitsForItsTargetsAndHoldsUpNothing) {
   handler->postAttributeCopyIs(9, nullptr, nullptr, "", "");
   connect();

@@ -45,10 +45,12 @@ class Demuxer::Parts final : public Log {
   Notes notes{table, writer};
   Payer payer{ledger_, waiters, writer, sender, notes};
   Lifetimes lifetimes{table, waiters, notes};
-  Members members{table, waiters, conflicts, notes, lifetimes};
-  Sweeper sweeper{table, conflicts, members};
+  Remover remover{table, conflicts, lifetimes};
+  Members members{table, waiters, conflicts, notes, lifetimes, remover};
+  Sweeper sweeper{table, conflicts, remover};
   RecordReader reader{table, demuxer_.counters_};
-  Receiver receiver{table, conflicts, notes, members, sweeper, reader, demuxer_.peerName()};
+  Receiver receiver{table,   conflicts, notes,  remover,
+                    members, sweeper,   reader, demuxer_.peerName()};
   Dispatcher dispatcher{table,     conflicts, sender,   notes,
                         lifetimes, reader,    receiver, demuxer_.counters_};
 };

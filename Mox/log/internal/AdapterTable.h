@@ -61,7 +61,6 @@ class AdapterTable {
   bool takesChanges() const { return replicator_ || !(flags_ & Binding::readOnlyRemote); }
 
   EntityId newId() { return ownId(++lastSerial_); }
-  bool hasAnnounced() const { return lastSerial_ != 0; }
 
   /// Takes on a binding without an id.
   void add(Binding& binding);
@@ -78,6 +77,11 @@ class AdapterTable {
   void forEach(Visit&& visit) const {
     for (IdMap const& ids : byId_) ids.forEach(visit);
     for (auto const& [address, binding] : unnamed_) visit(*binding);
+  }
+  /// Those whose ids this end has given. Where it keeps replicas they are few.
+  template <class Visit>
+  void forEachAnnounced(Visit&& visit) const {
+    byId_[true].forEach(visit);
   }
   /// Takes all of them off the log, and returns them.
   std::vector<Ptr<Binding>> close();

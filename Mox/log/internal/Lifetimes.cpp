@@ -131,9 +131,7 @@ void Lifetimes::peerRefused(EntityId id) {
 
 void Lifetimes::oweReferences() {
   auto const missed = std::exchange(missed_, {});
-  if (!table_.hasAnnounced()) return;
-  table_.forEach([&](Binding& holder) {
-    if (!holder.entityId() || !holder.isAnnouncer()) return;
+  table_.forEachAnnounced([&](Binding& holder) {
     anySent(holder.table(), [&](MoxAttr const& attribute) {
       if (!mayRefer(holder, attribute)) return false;
       Collection const& all = holder.collection(attribute);

@@ -57,8 +57,8 @@ class Lifetimes {
   AdapterTable& table_;
   Waiters& waiters_;
   Notes& notes_;
-  std::unordered_set<Entity const*>
-      missed_;  // they have lost their ids, and references may hold them
+  /// They have lost their ids, and references may hold them.
+  std::unordered_set<Entity const*> missed_;
 };
 
 }  // namespace Mox::NboAttrLog

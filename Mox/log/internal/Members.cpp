@@ -63,7 +63,6 @@ bool Members::defends(Binding& owner, MoxAttr const& attribute, void const* key)
 void Members::giveWay(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
   void const* const key = member.key();
   Entity* const present = owner.members(attribute).entityAt(key);
-  Binding* const named = present ? table_.named(*present) : nullptr;
   // One that a caller has detached and attached again is no rival: the peer announces its copy.
   Binding const* const own = present ? table_.binding(*present) : nullptr;
   bool const isSame =
@@ -72,22 +71,19 @@ void Members::giveWay(Binding& owner, MoxAttr const& attribute, Announcement con
   conflicts_.retract(owner, attribute, key);
   owner.paid(attribute, key);
   if (isWritten) {
-    if (named) {
-      lifetimes_.forget(*named);
-    } else {
-      forgetRemoved(owner, attribute, key);
-    }
+    Binding* const named = present ? table_.named(*present) : nullptr;
+    named ? lifetimes_.forget(*named) : forgetRemoved(owner, attribute, key);
   }
-  if (!isSame) vacate(owner, attribute, key, false);
+  if (!isSame) remover_.vacate(owner, attribute, key, Remover::Marks::stay);
 }
 
-// The member that this end offered has left the key, and its removal is no longer owed. If somebody
-// still holds it, its id would not end by itself.
+// The members that this end offered have left the key. If somebody still holds one, its id would
+// not end by itself, and the announcer could bring it back by listing it.
 void Members::forgetRemoved(Binding& owner, MoxAttr const& attribute, void const* key) {
   EntityCollection const& members = owner.members(attribute);
   std::vector<Ptr<Binding>> offered;
-  table_.forEach([&](Binding& one) {
-    if (one.ownerId == owner.entityId() && one.isAnnouncer() && !conflicts_.hasSeen(owner, &one) &&
+  table_.forEachAnnounced([&](Binding& one) {
+    if (one.ownerId == owner.entityId() && !conflicts_.hasSeen(owner, &one) &&
         one.entity()->parentAttrId() == attribute.id && one.table().isA(members.memberTable()) &&
         members.keyOps().equals(members.keyFor(*one.entity()), key)) {
       offered.emplace_back(&one);
@@ -115,7 +111,7 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
     takeFromDeadOwner(*entity);
     if (!owner.isOnLog()) return;
   }
-  if (!isHere && isFree() && !vacate(owner, attribute, member.key())) return;
+  if (!isHere && isFree() && !remover_.vacate(owner, attribute, member.key())) return;
   if (!isHere && (!isFree() || table_.binding(member.id) != &known)) {
     // It still belongs to another owner here, so the peer has to announce its own anew.
     lifetimes_.forget(known);
@@ -154,7 +150,7 @@ void Members::idIsLost(Binding& owner, MoxAttr const& attribute, Announcement co
   if (owner.isAnnouncer()) return owner.oweAnswer(attribute, member.key(), member.bytes, member.id);
   // Another member that the peer had under the key is gone there, and no removal will say so.
   Entity const* const present = owner.members(attribute).entityAt(member.key());
-  if (present && table_.named(*present)) remove(owner, attribute, member.key());
+  if (present && table_.named(*present)) remover_.remove(owner, attribute, member.key());
 }
 
 // The member cannot be made before the peer has announced the target anew. As with a reference, an
@@ -168,7 +164,7 @@ void Members::targetIsLost(Binding& owner, MoxAttr const& attribute, Announcemen
     owner.oweAnswer(attribute, member.key(), member.bytes, target ? target : member.id);
   } else if (!conflicts_.prevails(owner, attribute, member.key())) {
     owner.overwritten(attribute, member.key());
-    vacate(owner, attribute, member.key());
+    remover_.vacate(owner, attribute, member.key());
   }
 }
 
@@ -180,7 +176,7 @@ void Members::nameIsKnown(Binding& owner, Entity& entity, Announcement const& me
 }
 
 void Members::neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
-  if (!vacate(owner, attribute, member.key())) return;
+  if (!remover_.vacate(owner, attribute, member.key())) return;
   Entity& holder = *owner.entity();
   EntityCollection& members = owner.members(attribute);
   // Adapters hear first. So it is bound before the owner's other reactors hear of it, and what they
@@ -225,48 +221,6 @@ void Members::receiveOrphan(Announcement const& orphan) {
   Ptr<Entity> const entity =
       orphan.type.make(orphan.arguments.name(), orphan.arguments.others().data());
   lifetimes_.keep(table_.bind(*entity, orphan.id, table_.replicaFlags(), table_.channel()));
-}
-
-bool Members::vacate(Binding& owner, MoxAttr const& attribute, void const* key, bool letsGo) {
-  // A reactor may make another one while it hears that this one goes.
-  constexpr int attempts = 3;
-  auto const stays = owner.tenure();
-  for (int i = 0; stays() && owner.collection(attribute).find(key); ++i) {
-    if (i == attempts) throwRangeException("a member that will not go");
-    remove(owner, attribute, key, letsGo);
-  }
-  return stays();
-}
-
-void Members::remove(Binding& owner, MoxAttr const& attribute, void const* key) {
-  keepTarget(owner, attribute, key);
-  remove(owner, attribute, key, true);
-}
-
-void Members::remove(Binding& owner, MoxAttr const& attribute, void const* key, bool letsGo) {
-  Ptr<Entity> const member(attribute.kind == Kind::owned ? owner.members(attribute).entityAt(key)
-                                                         : nullptr);
-  Binding* const named = member ? table_.named(*member) : nullptr;
-  if (named) {
-    lifetimes_.keep(*named);
-    named->isUnconfirmedIs(false);
-  }
-  bool const isStale = member && !named && letsGo && !owner.isAnnouncer();
-  {
-    Conflicts::Applying const applying(conflicts_, owner, attribute, key);
-    owner.collection(attribute).remove(*owner.entity(), attribute.id, key);
-  }
-  if (isStale) lifetimes_.letGo(*member);
-}
-
-void Members::keepTarget(Binding const& holder, MoxAttr const& attribute, void const* key) {
-  if (attribute.kind != Kind::references) return;
-  auto const& all = static_cast<AnyReferenceCollection const&>(holder.collection(attribute));
-  MapMember const* const entry = all.find(key);
-  Binding* const target = entry ? table_.named(*all.targetOf(*entry)) : nullptr;
-  if (target && !target->isDirectory() && !table_.placeOf(*target->entity())) {
-    lifetimes_.keep(*target);
-  }
 }
 
 void Members::confirm(Binding& member) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Mox/entity/internal/ReceivedArguments.h"
-#include "Mox/log/internal/Lifetimes.h"
+#include "Mox/log/internal/Remover.h"
 
 namespace Mox::NboAttrLog {
 
@@ -18,7 +18,7 @@ struct Announcement {
   bool finds(Entity& entity) const { return arguments.find(type, entity); }
 };
 
-/// Makes, finds again and removes the members that the peer announces.
+/// Makes and finds again the members that the peer announces.
 ///
 /// Where both ends put a member under one key, and neither had seen the other's, that of the end
 /// which announces the owner stays. A member that the peer had seen is the peer's to replace or
@@ -26,12 +26,13 @@ struct Announcement {
 class Members {
  public:
   Members(AdapterTable& table, Waiters& waiters, Conflicts& conflicts, Notes& notes,
-          Lifetimes& lifetimes)
+          Lifetimes& lifetimes, Remover& remover)
       : table_(table),
         waiters_(waiters),
         conflicts_(conflicts),
         notes_(notes),
-        lifetimes_(lifetimes) {}
+        lifetimes_(lifetimes),
+        remover_(remover) {}
 
   void receive(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   /// An entity that no collection holds. References to it are on their way.
@@ -39,10 +40,6 @@ class Members {
   /// True if this end announces the owner and has a member under the key that the peer had not
   /// seen. The peer is then going to get that one.
   bool defends(Binding& owner, MoxAttr const& attribute, void const* key);
-  /// Removes a key of any collection for the peer.
-  void remove(Binding& owner, MoxAttr const& attribute, void const* key);
-  /// The peer takes the reference under that key away from its target.
-  void keepTarget(Binding const& holder, MoxAttr const& attribute, void const* key);
 
  private:
   void giveWay(Binding& owner, MoxAttr const& attribute, Announcement const& member);
@@ -54,9 +51,6 @@ class Members {
   void targetIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   void nameIsKnown(Binding& owner, Entity& entity, Announcement const& member);
   void neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member);
-  /// Empties the key; false if the owner has left the log meanwhile.
-  bool vacate(Binding& owner, MoxAttr const& attribute, void const* key, bool letsGo = true);
-  void remove(Binding& owner, MoxAttr const& attribute, void const* key, bool letsGo);
   void confirm(Binding& member);
 
   AdapterTable& table_;
@@ -64,6 +58,7 @@ class Members {
   Conflicts& conflicts_;
   Notes& notes_;
   Lifetimes& lifetimes_;
+  Remover& remover_;
 };
 
 }  // namespace Mox::NboAttrLog

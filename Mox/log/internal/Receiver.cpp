@@ -69,6 +69,7 @@ void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
   receiveOther(binding, header, in);
 }
 
+// Inlined, this and `receivePiece` would make every record of a setting pay for their frames.
 [[gnu::noinline]] void Receiver::receiveOther(Binding& binding, MsgHeader const& header, In& in) {
   switch (header.attribute) {
     case transactionId:
@@ -139,7 +140,7 @@ void Receiver::receiveKey(Binding& binding, MoxAttr const& attribute, bool isRem
   guarded(binding, attribute, key.get(), bytes, [&] {
     if (isRemoval) {
       if (members_.defends(binding, attribute, key.get())) return;
-      if (wins(binding, attribute, key.get())) members_.remove(binding, attribute, key.get());
+      if (wins(binding, attribute, key.get())) remover_.remove(binding, attribute, key.get());
     } else if (attribute.kind == Kind::references) {
       EntityId const id = in.nextEntityId();
       if (!receiveReference(binding, attribute, key.get(), id)) lostId = id;
@@ -171,8 +172,9 @@ bool Receiver::receiveReference(Binding& binding, MoxAttr const& attribute, void
   if (!id && waitsAsNull(binding, attribute, key)) return true;
   if (!wins(binding, attribute, key)) return true;
   MapMember const* const old = references.find(key);
-  if (old && references.targetOf(*old) != target.get())
-    members_.keepTarget(binding, attribute, key);
+  if (old && references.targetOf(*old) != target.get()) {
+    remover_.keepTarget(binding, attribute, key);
+  }
   Conflicts::Applying const applying(conflicts_, binding, attribute, key);
   references.set(*binding.entity(), attribute.id, key, target);
   binding.channelModeIs(Mode::changed);

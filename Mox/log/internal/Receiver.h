@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Mox/log/internal/Members.h"
 #include "Mox/log/internal/RecordReader.h"
 #include "Mox/log/internal/Sweeper.h"
 
@@ -9,11 +10,12 @@ namespace Mox::NboAttrLog {
 /// this end announces the entity, the peer gets the state back that it tried to change.
 class Receiver {
  public:
-  Receiver(AdapterTable& table, Conflicts& conflicts, Notes& notes, Members& members,
-           Sweeper& sweeper, RecordReader& reader, String8 const& peerName)
+  Receiver(AdapterTable& table, Conflicts& conflicts, Notes& notes, Remover& remover,
+           Members& members, Sweeper& sweeper, RecordReader& reader, String8 const& peerName)
       : table_(table),
         conflicts_(conflicts),
         notes_(notes),
+        remover_(remover),
         members_(members),
         sweeper_(sweeper),
         reader_(reader),
@@ -47,6 +49,7 @@ class Receiver {
   AdapterTable& table_;
   Conflicts& conflicts_;
   Notes& notes_;
+  Remover& remover_;
   Members& members_;
   Sweeper& sweeper_;
   RecordReader& reader_;

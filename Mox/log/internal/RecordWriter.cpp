@@ -229,8 +229,8 @@ void RecordWriter::formerIdDel(Entity const* entity, EntityId id) {
 
 void RecordWriter::writeFormerEnd(Entity const& entity) {
   if (formerIds_.empty()) return;
-  if (auto const former = formerIds_.extract(&entity))
-    writeNote(former.mapped(), Entity::zeroReferences);
+  auto const former = formerIds_.extract(&entity);
+  if (former) writeNote(former.mapped(), Entity::zeroReferences);
 }
 
 void RecordWriter::writeUnmarked(EntityId id) {

@@ -55,6 +55,8 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
   if (binding.debts()) binding.review();
 }
 
+// Here and below: inlined, the rarer paths would make every change of a setting pay for their
+// frames.
 [[gnu::noinline]] void Sender::sendKey(Binding& binding, MoxAttr const& attribute, void const* key,
                                        bool isNow) {
   // An entity that leaves a directory may keep another one as its parent, and so tell nobody.

@@ -37,7 +37,7 @@ void Sweeper::close(Binding& binding, MoxAttr const& attribute, bool sweeps) {
   for (MapIterator at(transaction->doubted); at && sweeps; at.advance()) {
     void const* const key = transaction->doubted.keyOf(*at.member());
     try {
-      members_.remove(binding, attribute, key);
+      remover_.remove(binding, attribute, key);
     } catch (...) {
       failure = std::current_exception();  // of an override; the others still go
     }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Mox/log/internal/Members.h"
+#include "Mox/log/internal/Remover.h"
 
 namespace Mox::NboAttrLog {
 
@@ -8,8 +8,8 @@ namespace Mox::NboAttrLog {
 /// one and is not listed goes at the closing one.
 class Sweeper {
  public:
-  Sweeper(AdapterTable& table, Conflicts& conflicts, Members& members)
-      : table_(table), conflicts_(conflicts), members_(members) {}
+  Sweeper(AdapterTable& table, Conflicts& conflicts, Remover& remover)
+      : table_(table), conflicts_(conflicts), remover_(remover) {}
 
   void marker(Binding& binding, MoxAttr const& attribute, AttrTransactionType type);
 
@@ -21,7 +21,7 @@ class Sweeper {
 
   AdapterTable& table_;
   Conflicts& conflicts_;
-  Members& members_;
+  Remover& remover_;
 };
 
 }  // namespace Mox::NboAttrLog
