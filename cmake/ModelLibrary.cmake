@@ -16,9 +16,8 @@ function(model_library target)
     cmake_path(REMOVE_EXTENSION model LAST_ONLY)
     list(APPEND headers ${generated}/${model}.h)
     list(APPEND sources ${generated}/${model}.cpp)
-    cmake_path(GET model PARENT_PATH folder)
   endforeach()
-  list(APPEND sources ${generated}/${folder}/${target}Models.cpp)  # registers them all
+  list(APPEND sources ${generated}/${target}Models.cpp)  # registers them all
 
   # MODEL_FILES of a library are its own and all that it can name, in start-up order.
   set(used)

@@ -83,10 +83,14 @@ std::string passedOn(Type const& type, Type const& callee) {
 
 // What only the table of an entity holds.
 std::string tableEnd(Type const& type) {
-  return (type.nameless ? ", &Mox::makeNameless<" : ", &Mox::makeEntity<") +
-         listed(type.name, type.arguments, "@type@") + ">, " + (type.root ? "true" : "false") +
-         (type.nameless ? ", true" : ", false") +
-         (type.key.empty() ? "" : ", &Mox::keyRow<&" + type.name + "::" + type.key + ">");
+  auto const column = [](std::string const& name, std::string const& value) {
+    return "    ." + name + " = " + value + ",\n";
+  };
+  std::string const make = type.nameless ? "makeNameless" : "makeEntity";
+  return column("make", "&Mox::" + make + "<" + listed(type.name, type.arguments, "@type@") + ">") +
+         (type.root ? column("isRoot", "true") : "") +
+         (type.nameless ? column("isNameless", "true") : "") +
+         (type.key.empty() ? "" : column("key", "&Mox::keyRow<&@class@::" + type.key + ">"));
 }
 
 }  // namespace

@@ -55,8 +55,13 @@ std::string table(Type const& type) {
   }
   return fill("\nstatic constinit Mox::MoxAttr const @id@__rows[] = {\n" + rows + R"(};
 constinit Mox::TypeTable const @id@__table = {
-    "@fullName@", Mox::TypeTable::Kind::enumeration, sizeof(@type@), nullptr,
-    @id@__rows, [] { return Mox::typeObject<@id@__Type>(@id@__table); }};
+    .name = "@fullName@",
+    .kind = Mox::TypeTable::Kind::enumeration,
+    .size = sizeof(@type@),
+    .base = nullptr,
+    .attributes = @id@__rows,
+    .type = [] { return Mox::typeObject<@id@__Type>(@id@__table); },
+};
 )",
               namesOf(type));
 }

@@ -118,7 +118,8 @@ Code writeFile(File const& file, Export const& api) {
     writeType(*type, code);
   }
   code.header += close(current);
-  code.source += close(current) + open(file.nameSpace) + modelFile(file) + close(file.nameSpace);
+  if (current != file.nameSpace) code.source += close(current) + open(file.nameSpace);
+  code.source += modelFile(file) + close(file.nameSpace);
   code.header = fill(code.header, {{"api", api.macro}});
   return code;
 }

@@ -124,8 +124,13 @@ void writeClass(Type const& type, ClassParts const& parts, std::string const& te
   code.header += "\n" + paragraph(enums.before) + type.doc + fill(text, names) + enums.behind;
   code.source += enums.source + fill(R"(
 @rows@constinit Mox::TypeTable const @class@::moxTable = {
-    "@fullName@", Mox::TypeTable::Kind::@kind@, sizeof(@class@), @baseTable@, @attributes@,
-    &_fwkType@tableEnd@};
+    .name = "@fullName@",
+    .kind = Mox::TypeTable::Kind::@kind@,
+    .size = sizeof(@class@),
+    .base = @baseTable@,
+    .attributes = @attributes@,
+    .type = &_fwkType,
+@tableEnd@};
 Mox::MoxType* @class@::_fwkType() { return Mox::typeObject<_Type>(moxTable); }
 )",
                                      names);

@@ -71,7 +71,8 @@ struct ClassParts {
 
 /// Writes a class with its nested enumerations, its constants, its table and its type object.
 /// `text` is its definition, with "@common@" for all that and "@private@" for its private part.
-/// `tableEnd` is what its table holds behind the accessor of the type object.
+/// `baseTable` is the class whose table is its base, if any; `tableEnd` has the lines of its table
+/// that only an entity has.
 void writeClass(Type const& type, ClassParts const& parts, std::string const& text,
                 std::string const& baseTable, std::string const& tableEnd, Code& code);
 

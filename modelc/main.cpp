@@ -60,14 +60,13 @@ int main(int argc, char** argv) {
       }
     }
     modelc::Library const library = modelc::check(used, own);
-    std::filesystem::path folder;
     for (modelc::File const& file : library.files) {
-      folder = std::filesystem::path(file.path).parent_path();
+      std::filesystem::path const folder = std::filesystem::path(file.path).parent_path();
       modelc::Code const code = modelc::writeFile(file, exportOf(name, source, folder));
       write(output / (file.path + ".h"), code.header);
       write(output / (file.path + ".cpp"), code.source);
     }
-    write(output / folder / (name + "Models.cpp"), modelc::writeRegistration(name, library));
+    write(output / (name + "Models.cpp"), modelc::writeRegistration(name, library));
   } catch (std::exception const& error) {
     std::cerr << error.what() << "\n";
     return 1;
