@@ -112,6 +112,12 @@ class Twin {
       if (isWithin(*target, *dir) || !facts.releasers()) continue;
       facts.isOpen |= ((facts.releasers() | facts.writtenBy) & ~(1u << end)) != 0;
     }
+    // So may one that only an unpublished root leads to now, with what replicas wrote to it.
+    std::set<Entity const*> reached;
+    forReach(*dir, [&](Entity& entity) { return reached.insert(&entity).second; });
+    for (auto const& [entity, facts] : facts_) {
+      facts->isOpen |= facts->releasers() && facts->writtenBy & ~1u && !reached.contains(entity);
+    }
     for (Facts& facts : all_) facts.releasedBy = facts.writtenBy = 0;
     named_.clear();
     recent_.clear();
