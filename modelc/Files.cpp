@@ -31,7 +31,7 @@ Code preamble(File const& file, Export const& api) {
   std::string const warning = "// Written by the model compiler from " + file.path + ".model.\n";
   Code code;
   code.header = warning + "#pragma once\n\n" +
-                include(has(Kind::entity) ? "Mox/entity/EntityIf.h" : "Mox/type/Value.h");
+                include(has(Kind::entity) ? "Mox/entity/EntityType.h" : "Mox/type/Value.h");
   if (has(Kind::layout)) code.header += include("Mox/type/Layout.h");
   for (std::string const& header : file.includes) code.header += include(header);
   if (!api.header.empty()) code.header += include(api.header);

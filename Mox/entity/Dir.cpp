@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "Mox/entity/EntityIf.h"
+#include "Mox/entity/EntityType.h"
 #include "Mox/entity/internal/Directories.h"
 #include "Mox/entity/internal/Rows.h"
 

@@ -65,6 +65,7 @@ class MOX_API GenericIfEntity : public GenericIf {
 
   Entity& entity() const;
   MoxAttr const& collection(AttributeId id) const;
+  void const* unwrapKey(MoxAttr const& attribute, Ptr<GenericIf const> const& key) const;
   Ptr<GenericIf> collectionOp(MoxAttr const& attribute, AttributeOp const& request,
                               Ptr<GenericIf const> const& index, Ptr<GenericIf> const& value) const;
   Ptr<GenericIf> singleOp(MoxAttr const& attribute, AttributeOp const& request,
@@ -105,48 +106,5 @@ class EntityIf : public Base {
  protected:
   EntityIf(MoxType* type, Ptr<Entity> const& entity, bool isConst) : Base(type, entity, isConst) {}
 };
-
-/// The type object of an entity type.
-template <class T>
-class EntityType : public MoxType {
- public:
-  using MoxType::genericIf;
-  using MoxType::MoxType;
-
-  void forcePointerAccess() const override { forcePointerAccessOf<T>(); }
-  Ptr<GenericIf> genericIf_(PtrInterface* object, bool isConst) const override {
-    return make<typename T::GenericIf_>(Ptr<T>(dynamic_cast<T*>(object)), isConst);
-  }
-  Ptr<GenericIf> genericIf(String8 const& text, bool isConst) const override {
-    return make<typename T::GenericIf_>(strepToValue<Ptr<T>>(text), isConst);
-  }
-  Ptr<GenericIf> genericIf(GenericIf const* arguments, bool isConst) const override {
-    return this->table().isRoot ? newRoot(*this, Ptr<GenericIf const>(arguments))
-                                : MoxType::genericIf(arguments, isConst);
-  }
-};
-
-/// Makes an entity from a list of constructor arguments and wraps it.
-MOX_API Ptr<GenericIf> newRoot(MoxType const& type, Ptr<GenericIf const> const& arguments);
-
-/// Makes entities from their constructor arguments, for the table of a type.
-template <class T, class... Args, std::size_t... i>
-Ptr<Entity> makeEntity(Name const& name, [[maybe_unused]] void const* const* arguments,
-                       std::index_sequence<i...>) {
-  return make<T>(name, *static_cast<Args const*>(arguments[i])...);
-}
-template <class T, class... Args>
-Ptr<Entity> makeEntity(Name const& name, void const* const* arguments) {
-  return makeEntity<T, Args...>(name, arguments, std::index_sequence_for<Args...>());
-}
-
-/// The same for a type without a name.
-template <class T, class... Args>
-Ptr<Entity> makeNameless(Name const&, void const* const* arguments) {
-  return [&]<std::size_t... i>(std::index_sequence<i...>) {
-    return make<T>(*static_cast<Args const*>(arguments[i])...);
-  }
-  (std::index_sequence_for<Args...>());
-}
 
 }  // namespace Mox

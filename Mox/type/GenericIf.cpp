@@ -1,6 +1,6 @@
 #include "Mox/type/GenericIf.h"
 
-#include "Mox/type/Value.h"
+#include "Mox/type/AnyValue.h"
 
 namespace Mox {
 
@@ -13,6 +13,12 @@ void GenericIf::throwUnknownAttrException(String8 const& text) { throw UnknownAt
 void GenericIf::throwUnknownArgException(String8 const& text) { throw UnknownArgException(text); }
 void GenericIf::throwOpNotSupportedException(String8 const& text, AttributeOp::OpId op, bool) {
   throw OpNotSupportedException(text, op);
+}
+
+void GenericIf::needAllowed(AttributeOp const& request) const {
+  if (request.modifies() && isConst()) {
+    throwConstException("attempting to modify a const instance");
+  }
 }
 
 AttributeId GenericIf::attributeId(String8 name) const {
@@ -92,6 +98,7 @@ Ptr<GenericIf> GenericIf::attributeRowOp(MoxAttr const& attribute, void* object,
   if (!indexed && index) throwBadIndexAttrException(attribute.name);
   bool const reads = request.op == AttributeOp::read;
   bool const writes = request.op == AttributeOp::write && !attribute.isReadOnly();
+  // A deletion is refused too, but only after its index has been checked.
   bool const deletes = request.op == AttributeOp::del && indexed;
   if (!reads && !writes && !deletes) {
     throwOpNotSupportedException(attribute.name, request.op, false);
@@ -130,86 +137,9 @@ void* GenericIf::List_::voidPtrIs(Ptr<MoxType const> const& type) const {
   return const_cast<List*>(&list_);
 }
 
-void* ValueWrapper::voidPtrIs(Ptr<MoxType const> const& type) const {
-  if (type != this->type()) throwTypeException(ops_.table().shortName());
-  return value_;
-}
-
-Ptr<GenericIf> ValueWrapper::attributeOp(AttributeOp const& request,
-                                         Ptr<GenericIf const> const& index,
-                                         Ptr<GenericIf> const& value) {
-  if (request.modifies() && isConst()) {
-    throwConstException("attempting to modify a const instance");
-  }
-  if (MoxAttr const* const attribute = ops_.table().find(request.id)) {
-    return attributeRowOp(*attribute, value_, request, index, value);
-  }
-  bool const compares = request.op >= AttributeOp::equal && request.op <= AttributeOp::lessOrEqual;
-  bool const isOrder = request.op >= AttributeOp::greater;
-  bool answer;
-  if (request.id == 0 && request.op == AttributeOp::isDefault) {
-    answer = ops_.isDefault(value_);
-  } else if (request.id == 0 && compares && (isOrder ? ops_.less : ops_.equals)) {
-    if (!index) throwTypeException("moxOpArg");
-    void const* const other = index->voidPtrIs(type());
-    switch (request.op) {
-      case AttributeOp::equal:
-        answer = ops_.equals(value_, other);
-        break;
-      case AttributeOp::notEqual:
-        answer = !ops_.equals(value_, other);
-        break;
-      case AttributeOp::greater:
-        answer = ops_.less(other, value_);
-        break;
-      case AttributeOp::less:
-        answer = ops_.less(value_, other);
-        break;
-      case AttributeOp::greaterOrEqual:
-        answer = !ops_.less(value_, other);
-        break;
-      default:
-        answer = !ops_.less(other, value_);
-        break;
-    }
-  } else {
-    return GenericIf::attributeOp(request, index, value);
-  }
-  return Builtin<bool>::_fwkType()->genericIf(&answer, isConst());
-}
-
-AttributeId EnumWrapper::attributeId(String8 name) const {
-  return name == "value" ? valueId : GenericIf::attributeId(name);
-}
-
-Ptr<GenericIf> EnumWrapper::attributeOp(AttributeOp const& request, Ptr<GenericIf const> const&,
-                                        Ptr<GenericIf> const&) {
-  if (request.id != valueId) throwUnknownAttrException(type()->name());
-  return type()->genericIf(value(), false);
-}
-
 GenericIf::List const& argumentsOf(Ptr<GenericIf const> const& list) {
   if (!Ptr<GenericIf::List_ const>(list)) GenericIf::throwTypeException("Mox::GenericIf::List_");
   return *static_cast<GenericIf::List const*>(list->voidPtrIs(GenericIf::List::_fwkType()));
-}
-
-void valueFromList(ValueOps const& ops, void* value, Ptr<GenericIf const> const& list) {
-  GenericIf::List const& arguments = argumentsOf(list);
-  if (arguments.empty()) return;
-  TypeTable const& table = ops.table();
-  auto argument = arguments.begin();
-  table.forEach([&](MoxAttr const& attribute) {
-    if (!attribute.argument) return;
-    if (argument == arguments.end() || !*argument) GenericIf::throwTypeException(attribute.name);
-    void const* const given = (*argument++)->voidPtrIs(attribute.type->table().type());
-    if (attribute.field) {
-      attribute.type->assign(attribute.field(value), given);
-    } else {
-      attribute.set(value, nullptr, given);
-    }
-  });
-  if (argument != arguments.end()) GenericIf::throwUnknownArgException(table.shortName());
-  if (ops.check) ops.check(value);
 }
 
 }  // namespace Mox

@@ -32,9 +32,7 @@ void* LayoutWrapper::voidPtrIs(Ptr<MoxType const> const& type) const {
 Ptr<GenericIf> LayoutWrapper::attributeOp(AttributeOp const& request,
                                           Ptr<GenericIf const> const& index,
                                           Ptr<GenericIf> const& value) {
-  if (request.modifies() && isConst()) {
-    throwConstException("attempting to modify a const instance");
-  }
+  needAllowed(request);
   TypeTable const* level = nullptr;
   MoxAttr const* const attribute = table_.find(request.id, &level);
   if (!attribute) return GenericIf::attributeOp(request, index, value);

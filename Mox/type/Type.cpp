@@ -1,6 +1,6 @@
 #include "Mox/type/Type.h"
 
-#include "Mox/type/GenericIf.h"
+#include "Mox/type/ValueWrapper.h"
 
 namespace Mox {
 

@@ -8,8 +8,8 @@
 #include <tuple>
 
 #include "Mox/type/AnyValue.h"
-#include "Mox/type/GenericIf.h"
 #include "Mox/type/Record.h"
+#include "Mox/type/ValueWrapper.h"
 
 namespace Mox {
 

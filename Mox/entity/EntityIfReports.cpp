@@ -1,0 +1,140 @@
+// How a wrapper hears of its entity's changes and reports them.
+
+#include <algorithm>
+
+#include "Mox/entity/EntityIf.h"
+
+namespace Mox {
+
+/// The reactor that a wrapper has on its entity.
+class GenericIfEntity::Adapter : public Entity::NotifieeConst {
+ public:
+  explicit Adapter(GenericIfEntity* wrapper) : wrapper_(wrapper) {
+    isWeakReferenceIs(true);
+    isRegisteredNotifieeIs(true);
+    notifierIs(wrapper->entity_);
+  }
+  void wrapperDel() {
+    wrapper_ = nullptr;
+    notifierIs(nullptr);
+  }
+
+  PtrInterface::NotifieeConst* moxRawReactor() const override { return wrapper_; }
+  void onNotificationException(AttributeId id) override {
+    if (wrapper_) Ptr<GenericIfEntity>(wrapper_)->onNotificationException(id);
+  }
+
+ protected:
+  void changed(AttributeId id, void const* key) override {
+    if (wrapper_) Ptr<GenericIfEntity>(wrapper_)->changed(id, key);
+  }
+
+ private:
+  GenericIfEntity* wrapper_;
+};
+
+/// The changes of one collection that are held back.
+struct GenericIfEntity::Held {
+  AttributeId id;
+  Ptr<GenericIf const> lastKey;
+  std::uint8_t count;
+};
+
+GenericIfEntity::GenericIfEntity(MoxType* type, Ptr<Entity> const& entity, bool isConst)
+    : GenericIf(isConst), type_(type), entity_(entity), adapter_(make<Adapter>(this)) {}
+
+GenericIfEntity::~GenericIfEntity() { adapter_->wrapperDel(); }
+
+void GenericIfEntity::notifierIs(Ptr<PtrInterface const> const& notifier) {
+  Ptr<Entity const> const given(notifier);
+  bool const fits = given && given->fwkType()->table().isA(type_->table());
+  Ptr<Entity> const entity(fits ? const_cast<Entity*>(given.get()) : nullptr);
+  adapter_->notifierIs(entity);
+  entity_ = entity;
+}
+
+void GenericIfEntity::hasNotificationActiveIs(bool active) {
+  GenericIf::hasNotificationActiveIs(active);
+  adapter_->hasNotificationActiveIs(active);
+}
+
+void GenericIfEntity::moxDoZombieReactors(bool marked) {
+  GenericIf::moxDoZombieReactors(marked);
+  adapter_->moxDoZombieReactors(marked);
+  GenericIf::hasNotificationActiveIs(adapter_->hasNotificationActive());
+}
+
+void GenericIfEntity::isHeldBackIs(bool heldBack) {
+  heldBack_ = heldBack;
+  if (!heldBack) handleNotification();
+}
+
+// Takes a change over for later; true when it did.
+bool GenericIfEntity::moxOnAttribute(AttributeId id, std::uint8_t* count) {
+  if (!heldBack_) return false;
+  pending_ = pending_ == 0 || pending_ == id ? id : severalPending;
+  if (count && *count < 255) ++*count;
+  return true;
+}
+
+void GenericIfEntity::changed(AttributeId id, void const* key) {
+  if (id == Entity::zeroReferences) return onZeroReferences();
+  MoxAttr const* const attribute = type_->table().find(id);
+  if (!attribute || !attribute->isReported) return;
+  if (!attribute->isKeyed()) {
+    bool const later = moxOnAttribute(id, nullptr);
+    // The mark that keeps an object alive is the framework's own business.
+    if (!later && id != Entity::isNondestructingId) onAttribute(id);
+    return;
+  }
+  MoxType* const keyType = Collection::of(entity(), *attribute).keyOps().table().type();
+  Ptr<GenericIf const> const keyWrapper = keyType->genericIf(key, isConst());
+  if (heldBack_) {
+    auto held = std::ranges::find(held_, id, &Held::id);
+    if (held == held_.end()) held = held_.insert(held, {id, nullptr, 0});
+    held->lastKey = keyWrapper;
+    moxOnAttribute(id, &held->count);
+  } else {
+    onAttribute(id, keyWrapper);
+  }
+}
+
+void GenericIfEntity::handleNotification(ActivityConfig*) {
+  Ptr<GenericIfEntity> const self(this);  // the client may drop its own
+  AttributeId const pending = std::exchange(pending_, 0);
+  if (pending == severalPending) {
+    type_->table().forEach([this](MoxAttr const& attribute) { replay(attribute); });
+  } else if (MoxAttr const* const attribute = pending ? type_->table().find(pending) : nullptr) {
+    replay(*attribute);
+  }
+}
+
+void GenericIfEntity::replay(MoxAttr const& attribute) {
+  if (!attribute.isReported) return;
+  if (attribute.isKeyed()) {
+    auto const held = std::ranges::find(held_, attribute.id, &Held::id);
+    if (held == held_.end()) return;
+    Held const last = *held;
+    held_.erase(held);
+    report(attribute.id, last.count == 1 ? last.lastKey : nullptr);
+  } else if (attribute.kind == MoxAttr::Kind::local || attribute.kind == MoxAttr::Kind::unsent ||
+             (attribute.isSent() && attribute.id >= 256)) {
+    report(attribute.id, nullptr);
+  }
+}
+
+void GenericIfEntity::report(AttributeId id, Ptr<GenericIf const> const& key) {
+  try {
+    key ? onAttribute(id, key) : onAttribute(id);
+  } catch (...) {
+    onNotificationException(id);  // as of any reactor; the other reports go on
+  }
+}
+
+void GenericIfEntity::onAttribute(AttributeId id) { GenericIfEntity::onAttribute(id, nullptr); }
+
+void GenericIfEntity::onAttribute(AttributeId id, Ptr<GenericIf const> const& key) {
+  if (Ptr<Client> const client = client_) client->onAttribute(id, key);
+}
+
+}  // namespace Mox
