@@ -82,7 +82,7 @@ std::ostream& operator<<(std::ostream& stream, BridgeIdentifier const& id) {
   return stream << id.priority.priority() << "." << id.priority.systemId() << "." << id.address;
 }
 
-void printFlags(std::ostream& stream, RstpBpduFlags flags) {
+std::ostream& outputRstpBpduFlags(std::ostream& stream, RstpBpduFlags const& flags) {
   stream << stringValue(flags.portRole()) << " ";
   if (flags.tc()) stream << "tc ";
   if (flags.proposal()) stream << "proposal ";
@@ -90,30 +90,30 @@ void printFlags(std::ostream& stream, RstpBpduFlags flags) {
   if (flags.forwarding()) stream << "forwarding ";
   if (flags.agreement()) stream << "agreement ";
   if (flags.masterFlag()) stream << "masterFlag ";
+  return stream;
 }
 
-void printFlags(std::ostream& stream, StpBpduFlags flags) {
-  if (flags.tc()) stream << "tc ";
-  if (flags.tcAck()) stream << "tcAck ";
-}
-
-// The fields that configuration, RST and MST BPDUs share. `Flags` tells how they read the flags.
-template <class Flags>
-std::ostream& printConfigBpdu(std::ostream& stream, StpConfigBpdu const& bpdu) {
-  stream << " version: " << bpdu.version() << " type: " << bpdu.bpduType() << std::endl;
-  stream << " bridge: " << BridgeIdentifier{bpdu.bridgeIdPriority(), bpdu.bridgeIdAddr()}
-         << " port: " << bpdu.portId().priority() << "." << bpdu.portId().portNumber() << std::endl;
+// The fields that configuration, RST and MST BPDUs share. The last two read the flags alike.
+std::ostream& outputConfigBpdu(std::ostream& stream, StpConfigBpdu const* bpdu, bool isRst) {
+  stream << " version: " << bpdu->version() << " type: " << bpdu->bpduType() << std::endl;
+  stream << " bridge: " << BridgeIdentifier{bpdu->bridgeIdPriority(), bpdu->bridgeIdAddr()}
+         << " port: " << bpdu->portId().priority() << "." << bpdu->portId().portNumber()
+         << std::endl;
   stream << " flags: ";
-  printFlags(stream, Flags(bpdu.flags().value()));
+  if (isRst) {
+    outputRstpBpduFlags(stream, RstpBpduFlags(bpdu->flags().value()));
+  } else {
+    stream << (bpdu->flags().tc() ? "tc " : "") << (bpdu->flags().tcAck() ? "tcAck " : "");
+  }
   stream << std::endl;
-  stream << " root: " << BridgeIdentifier{bpdu.rootIdPriority(), bpdu.rootIdAddr()}
-         << " cost: " << bpdu.rootPathCost() << std::endl;
-  return stream << " msgAge: " << bpdu.messageAge() << " maxAge: " << bpdu.maxAge()
-                << " helloTime: " << bpdu.helloTime() << " fwdDelay: " << bpdu.fwdDelay();
+  stream << " root: " << BridgeIdentifier{bpdu->rootIdPriority(), bpdu->rootIdAddr()}
+         << " cost: " << bpdu->rootPathCost() << std::endl;
+  return stream << " msgAge: " << bpdu->messageAge() << " maxAge: " << bpdu->maxAge()
+                << " helloTime: " << bpdu->helloTime() << " fwdDelay: " << bpdu->fwdDelay();
 }
 
 std::ostream& printMstpBpdu(std::ostream& stream, MstpBpdu const* bpdu, std::uint32_t messages) {
-  printConfigBpdu<RstpBpduFlags>(stream, *bpdu) << std::endl;
+  outputConfigBpdu(stream, bpdu, true) << std::endl;
   stream << " v3Len: " << bpdu->version3Len() << " fmt: " << unsigned{bpdu->configIdFormat()}
          << " name: " << bpdu->configNameString() << std::endl;
   stream << " rev: " << bpdu->configRevisionLevel() << " digest: " << bpdu->configDigestHexStr()
@@ -129,11 +129,11 @@ std::ostream& printMstpBpdu(std::ostream& stream, MstpBpdu const* bpdu, std::uin
 }  // namespace
 
 std::ostream& operator<<(std::ostream& stream, StpConfigBpdu const* bpdu) {
-  return printConfigBpdu<StpBpduFlags>(stream, *bpdu);
+  return outputConfigBpdu(stream, bpdu, false);
 }
 
 std::ostream& operator<<(std::ostream& stream, RstpBpdu const* bpdu) {
-  return printConfigBpdu<RstpBpduFlags>(stream, *bpdu);
+  return outputConfigBpdu(stream, bpdu, true);
 }
 
 std::ostream& operator<<(std::ostream& stream, StpTcnBpdu const* bpdu) {
@@ -156,8 +156,7 @@ std::ostream& printMstpBpdu(std::ostream& stream, std::span<std::uint8_t const> 
 
 std::ostream& operator<<(std::ostream& stream, MstiConfigMessage const* message) {
   stream << " msti: " << message->regionalRootBridgeIdPriority().systemId() << " flags: ";
-  printFlags(stream, message->flags());
-  stream << std::endl;
+  outputRstpBpduFlags(stream, message->flags()) << std::endl;
   stream << " reg root: "
          << BridgeIdentifier{message->regionalRootBridgeIdPriority(), message->regionalRootAddr()}
          << std::endl;

@@ -4,12 +4,16 @@ namespace modelc {
 
 namespace {
 
-// The functions of an enumeration that bear its name.
-constexpr char const* functions = R"(using @name@_GenericIf_ = Mox::ValueIf<@name@>;
+// The wrapper and the functions of an enumeration, which bear its name.
+constexpr char const* functions = R"(class @name@_GenericIf_
+    : public Mox::ValueIf<@name@, Mox::EnumWrapper, @name@_GenericIf_> {
+ public:
+  using ValueIf::ValueIf;
+  static Mox::Ptr<@name@_GenericIf_> @name@_GenericIf_Is(@name@ value, bool isConst) {
+    return GenericIf_Is(value, isConst);
+  }
+};
 @keyword@ Mox::MoxType* _fwkType_@name@() { return @id@__table.type(); }
-@keyword@ Mox::Ptr<Mox::GenericIf> @name@_GenericIf_Is(@name@ value, bool isConst) {
-  return @name@_GenericIf_::GenericIf_Is(value, isConst);
-}
 /// The enumerator with that number, or with exactly that name; else a range error.
 @keyword@ @name@ @name@Instance(std::uint32_t number) {
   return static_cast<@name@>(Mox::enumFromNumber(@id@__table, number));
@@ -24,7 +28,7 @@ constexpr char const* tableDeclaration = "@api@ extern Mox::TypeTable const @id@
 // What stands at namespace level, also for an enumeration that is nested in a class.
 constexpr char const* description =
     R"(inline Mox::TypeTable const& moxTable(@type@) { return @id@__table; }
-using @id@__Type = Mox::ValueType<@type@>;
+using @id@__Type = Mox::ValueType<@type@, @type@_GenericIf_>;
 )";
 
 std::string idOf(Type const& type) {
@@ -74,7 +78,7 @@ std::string tableName(Type const& type) {
 
 void writeEnum(Type const& type, Code& code) {
   code.header += "\n" + declaration(type) + "\n" +
-                 fill(std::string(tableDeclaration) + description + functions, namesOf(type));
+                 fill(std::string(tableDeclaration) + functions + description, namesOf(type));
   code.source += table(type);
 }
 

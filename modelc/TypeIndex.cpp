@@ -58,7 +58,7 @@ TypeIndex::TypeIndex(std::deque<Type>& storage) : storage_(storage) {
   Type& entity = addByHand(Kind::entity, "Mox::Entity", 0);
   entity.firstId = 130;
   for (char const* const name :
-       {"name", "fullName", "parent", "parentAttrId", "fwkKey", "isNondestructing",
+       {"name", "fullName", "parent", "parentAttr", "parentAttrId", "fwkKey", "isNondestructing",
         "zeroReferences", "moxHasAttrLogInterface", "reactors", "attributeString"}) {
     addAttribute(entity, Attribute::Kind::computed, name);
   }

@@ -153,31 +153,35 @@ std::string ValueWriter::constructor() const {
 
 std::string ValueWriter::comparison() const {
   if (type_.comparison == Comparison::none) return "";
-  bool const ordered = type_.comparison == Comparison::order;
   // A member whose type has no operators is compared by its number.
   bool plain = true;
-  std::string a;
-  std::string b;
+  std::string own;
+  std::string other;
   for (Attribute const& member : type_.attributes) {
     if (!member.isStored()) continue;
     bool const compares = member.type->comparison != Comparison::none;
     plain = plain && compares;
     std::string const compared = member.name + (compares ? "_" : "_.value()");
-    a += (a.empty() ? "a." : ", a.") + compared;
-    b += (b.empty() ? "b." : ", b.") + compared;
+    own += (own.empty() ? "" : ", ") + compared;
+    other += (other.empty() ? "other." : ", other.") + compared;
   }
-  if (plain) {
-    return fill("\n  friend constexpr @operator@(@class@ const&, @class@ const&) = default;\n",
-                {{"operator", ordered ? "auto operator<=>" : "bool operator=="}});
-  }
-  auto const compare = [&](char const* sign) {
-    return fill(R"(  friend constexpr auto operator@sign@(@class@ const& a, @class@ const& b) {
-    return std::tuple(@a@) @sign@ std::tuple(@b@);
+  std::string text = "\n";
+  // The signs that follow from the first are declared too, so that a caller can name them.
+  auto const add = [&](char const* result, char const* sign,
+                       std::initializer_list<char const*> following) {
+    text += fill(plain ? "  @result@ operator@sign@(@class@ const&) const = default;\n"
+                       : R"(  constexpr @result@ operator@sign@(@class@ const& other) const {
+    return std::tuple(@own@) @sign@ std::tuple(@other@);
   }
 )",
-                {{"sign", sign}, {"a", a}, {"b", b}});
+                 {{"result", result}, {"sign", sign}, {"own", own}, {"other", other}});
+    for (char const* const next : following) {
+      text += fill("  bool operator@sign@(@class@ const&) const = default;\n", {{"sign", next}});
+    }
   };
-  return "\n" + compare("==") + (ordered ? compare("<=>") : "");
+  add("bool", "==", {"!="});
+  if (type_.comparison == Comparison::order) add("auto", "<=>", {"<", "<=", ">", ">="});
+  return text;
 }
 
 void ValueWriter::emit(Code& code) const {

@@ -391,6 +391,28 @@ TEST_F(HandlerLog, RefusesWhatNoLogCarries) {
   expectInStep();
 }
 
+TEST_F(HandlerLog, ASyncModePutsTheChildInQuestionAndNeverSweepsIt) {
+  connect();
+  sync();
+  Ptr<Handler> const child = copy();
+  for (int const closing : {0, 1}) {
+    SCOPED_TRACE(closing);
+    replica->receivedIs(record(id(*directory), 135, number(2, 4)));
+    child->copiedIs("c");
+    deliver(*replica, *publisher);
+    EXPECT_FALSE(handler->copied());
+
+    replica->receivedIs(record(id(*directory), 135, number(closing, 4)));
+    EXPECT_EQ(copy(), child);
+    sync();
+    EXPECT_TRUE(handler->copied());
+    handler->copiedDel();
+    sync();
+  }
+  EXPECT_EQ(replica->counters().refused, 0u);
+  expectInStep();
+}
+
 TEST_F(HandlerLog, AChildInQuestionWritesAgainAfterAClosingMarkerOrAnAbort) {
   handler->initialize();
   connect();

@@ -380,6 +380,10 @@ TEST_F(Reflection, ReportsChangesAtOnceOrLater) {
          tree("e");
        },
        "259, "},
+      // Asked for as wholes, both collections are reported, whatever is noted before and after.
+      {[&] { tree("w"), wrapper->moxOnAttribute(-2); }, "258, 259, "},
+      {[&] { wrapper->moxOnAttribute(-2), tree("x"); }, "258, 259, "},
+      {[&] { tree("y"), wrapper->moxOnAttribute(-1); }, "259 'y', "},
       {[&] { reports_->then = [&] { tree("f"); }, tree("g"); }, "259 'g', 259 'f', "},
       {[&] { reports_->then = [] { throw 1; }, tree("h"), instance_->stpiPortConfigIs("Et4"); },
        "258 'Et4', 259 'h', "},
@@ -472,12 +476,18 @@ TEST_F(Reflection, NamesEntitiesByTheWayToThem) {
   inner->entityIs(modes_);
   Ptr<MstiPortConfig> const member =
       instance_->mstiConfigIs("Mst1", InstanceId(1))->mstiPortConfigIs("Et1");
+  struct Renamed : PortConfig {
+    using PortConfig::PortConfig;
+    Name name() const override { return "other"; }
+  };
+  dir_->entityIs(make<Renamed>("Et7"));
   std::pair<Ptr<Entity>, char const*> const ways[] = {
       {dir_, "Entity('reflected')"},
       {modes_, "Entity('reflected', 'in\\'ner', 'modes')"},
       {port_, "Entity('reflected', 'Mst', 'stpiPortConfig', 'Et1')"},
       {member, "Entity('reflected', 'Mst', 'mstiConfig', 'Mst1', 'mstiPortConfig', 'Et1')"},
       {nullptr, "Entity()"},
+      {dir_->entity("Et7"), "Entity('reflected', 'Et7')"},
   };
   for (auto const& [entity, text] : ways) {
     EXPECT_EQ(valueToStrepOfRawPtr(entity.get()), text);

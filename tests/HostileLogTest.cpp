@@ -119,6 +119,10 @@ TEST_F(HostileLog, RefusesBadRecordsAndAppliesTheGoodOneBehindThem) {
        record(mstId, 144,
               number(8, 2) + number(60000, 2) + number(258, 4) + number(0, 4) + text("Et9") +
                   number(newId, 8))},
+      {"a wrapped record with the id in front of its key",
+       record(mstId, 144,
+              number(16, 2) + number(8, 2) + number(258, 4) + number(newId, 8) + number(0, 4) +
+                  text("Et9"))},
       {"a setting of the directory", record(1, 6, {1})},
       {"an announcement without sections", record(1, 136, {}, 151)},
       {"an announcement of an unknown type",
@@ -217,7 +221,7 @@ TEST_F(HostileLog, RefusesBadStatusRecordsAtEitherEnd) {
 }
 
 // Peers of another make wrap the records of members: the attribute stands in a list of ids, and the
-// member's entity id may stand anywhere in the record.
+// member's entity id may stand anywhere behind its arguments.
 TEST_F(HostileLog, ReadsWrappedRecords) {
   connect();
   sync();
@@ -232,9 +236,10 @@ TEST_F(HostileLog, ReadsWrappedRecords) {
   replica->receivedIs(record(4003, 259, number(4096, 2)));
   EXPECT_EQ(copy->mstiConfig("Mst7")->bridgePriority().value(), 4096);
 
-  // The same member under a new id, which stands in front of its name.
-  replica->receivedIs(record(
-      mstId, 144, number(20, 2) + number(12, 2) + list + number(4007, 8) + number(0, 4) + mst7));
+  // The same member under a new id, with two bytes in front of that.
+  replica->receivedIs(record(mstId, 144,
+                             number(12, 2) + number(28, 2) + list + number(0, 4) + mst7 +
+                                 number(0xffff, 2) + number(4007, 8)));
   replica->receivedIs(record(4007, 259, number(8192, 2)));
   EXPECT_EQ(copy->mstiConfig("Mst7")->bridgePriority().value(), 8192);
   replica->receivedIs(record(

@@ -43,12 +43,19 @@ class MOX_API PtrInterface::NotifieeConst : public PtrInterface {
   virtual NotifieeConst* moxRawReactor() const { return const_cast<NotifieeConst*>(this); }
   /// True of the attribute log's adapters and of nothing else.
   virtual bool isStreamAdapter() const { return false; }
+  /// Replaces the flags that a caller may give. Only a stream adapter has any.
+  virtual void mox_bitSetIs(Mox_BitSet) {}
 
+  /// Tells a wrapper that an attribute has changed as a whole. A reactor has a handler for each
+  /// attribute instead.
+  virtual void onAttribute(AttributeId) {}
   /// Reports the changes that it has held back. The library has no activities to configure.
   virtual void handleNotification(ActivityConfig* = nullptr) {}
   /// A handler has raised an exception, for the attribute with that number. What this raises in
   /// turn reaches the caller of the setter; at the end of an entity there is none to catch it.
-  virtual void onNotificationException(AttributeId) {}
+  virtual void onNotificationException(AttributeId) { onNotificationException(); }
+  /// The same for whoever does not need the number.
+  virtual void onNotificationException() {}
   virtual void onZeroReferences() {}
 
  protected:

@@ -60,7 +60,7 @@ String8 Entity::fullName() const {
 Ptr<Entity> Entity::parent() const { return parent_ ? parent_->entity : nullptr; }
 
 void Entity::parentIs(Ptr<Entity> const& parent) {
-  if (parent == this->parent()) return;
+  if (parent == Entity::parent()) return;
   Ptr<Entity> const held(this);
   WeakLink* link = nullptr;
   if (parent) {
@@ -69,7 +69,14 @@ void Entity::parentIs(Ptr<Entity> const& parent) {
     link->references.inc();
   }
   WeakLink::drop(std::exchange(parent_, link));
+  handleParent(parent);
   moxChanged(parentId);
+}
+
+Ptr<MoxAttr const> Entity::parentAttr() const {
+  Ptr<Entity> const holder = parent();
+  MoxAttr const* const row = holder ? holder->fwkType()->table().find(parentAttrId()) : nullptr;
+  return row && row->kind == MoxAttr::Kind::owned ? row : nullptr;
 }
 
 String8 Entity::attributeString(AttributeId id) const { return fwkType()->table().nameOf(id); }

@@ -36,21 +36,29 @@ class MOX_API Entity : public MapMember {
   static MoxType* _fwkType();
   MoxType* fwkType() const override { return _fwkType(); }
 
+  /// Without a name.
+  Entity() = default;
   explicit Entity(Name name) : name_(std::move(name)) {}
   ~Entity() override;
 
   virtual Name name() const { return name_; }
-  /// The name that it was made with: its key in the collection that made it.
+  /// The name that it was made with. Collections, directories and logs know it by this one,
+  /// whatever an override of `name` answers: a key must never change.
   Name const& moxName() const { return name_; }
   /// The names from the root of its tree down to it, joined by "/".
-  String8 fullName() const;
+  virtual String8 fullName() const;
 
   /// The entity that holds this one, or null; it is not counted.
-  Ptr<Entity> parent() const;
-  void parentIs(Ptr<Entity> const& parent);
-  /// The collection that holds it, or held it last.
-  AttributeId parentAttrId() const { return parentAttrId_; }
-  void parentAttrIdIs(AttributeId id) { parentAttrId_ = id; }
+  virtual Ptr<Entity> parent() const;
+  virtual Ptr<Entity> parent() { return std::as_const(*this).parent(); }
+  virtual void parentIs(Ptr<Entity> const& parent);
+  /// Called with the new parent, or null, after it has changed and before the reactors hear of it.
+  virtual void handleParent(Ptr<Entity> const&) {}
+  /// The parent's attribute that holds it; null without a parent.
+  virtual Ptr<MoxAttr const> parentAttr() const;
+  /// The number of that attribute. It stays when the entity is removed.
+  virtual AttributeId parentAttrId() const { return parentAttrId_; }
+  virtual void parentAttrIdIs(AttributeId id) { parentAttrId_ = id; }
 
   /// The name of an attribute; "unknown" for a number without one.
   virtual String8 attributeString(AttributeId id) const;

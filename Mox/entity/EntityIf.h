@@ -48,9 +48,15 @@ class MOX_API GenericIfEntity : public GenericIf {
   void onAttribute(AttributeId id) override;
   void onAttribute(AttributeId id, Ptr<GenericIf const> const& key) override;
   void clientIs(Ptr<Client> const& client) { client_ = client; }
-  /// While changes are held back they are only noted; letting them go reports them. Of a collection
-  /// with one change the key is told, of one with several none.
+  /// While changes are held back they are only noted; letting them go reports them.
   void isHeldBackIs(bool heldBack);
+  /// Stands for every attribute, and is what two different ones that are noted become. Of a
+  /// collection with one change the key is reported, of one with several none, else nothing.
+  static constexpr AttributeId allAttributes = -1;
+  /// The same, but every collection is reported without a key, changed or not.
+  static constexpr AttributeId allAsWholes = -2;
+  /// If changes are held back, notes that number, raises the count up to 255, and answers true.
+  bool moxOnAttribute(AttributeId id, std::uint8_t* count = nullptr);
   void handleNotification(ActivityConfig* = nullptr) override;
 
  protected:
@@ -60,8 +66,6 @@ class MOX_API GenericIfEntity : public GenericIf {
   class Adapter;
   class Walk;
   struct Held;
-
-  static constexpr AttributeId severalPending = -1;
 
   Entity& entity() const;
   MoxAttr const& collection(AttributeId id) const;
@@ -77,8 +81,7 @@ class MOX_API GenericIfEntity : public GenericIf {
   Ptr<GenericIf> newMember(MoxAttr const& attribute, Ptr<GenericIf> const& arguments) const;
 
   void changed(AttributeId id, void const* key);
-  bool moxOnAttribute(AttributeId id, std::uint8_t* count);
-  void replay(MoxAttr const& attribute);
+  void replay(MoxAttr const& attribute, bool whole);
   void report(AttributeId id, Ptr<GenericIf const> const& key);
 
   MoxType* const type_;

@@ -69,10 +69,13 @@ void GenericIfEntity::isHeldBackIs(bool heldBack) {
   if (!heldBack) handleNotification();
 }
 
-// Takes a change over for later; true when it did.
 bool GenericIfEntity::moxOnAttribute(AttributeId id, std::uint8_t* count) {
   if (!heldBack_) return false;
-  pending_ = pending_ == 0 || pending_ == id ? id : severalPending;
+  if (id == allAsWholes || pending_ == 0) {
+    pending_ = id;
+  } else if (pending_ != id && pending_ != allAsWholes) {
+    pending_ = allAttributes;
+  }
   if (count && *count < 255) ++*count;
   return true;
 }
@@ -82,7 +85,7 @@ void GenericIfEntity::changed(AttributeId id, void const* key) {
   MoxAttr const* const attribute = type_->table().find(id);
   if (!attribute || !attribute->isReported) return;
   if (!attribute->isKeyed()) {
-    bool const later = moxOnAttribute(id, nullptr);
+    bool const later = moxOnAttribute(id);
     // The mark that keeps an object alive is the framework's own business.
     if (!later && id != Entity::isNondestructingId) onAttribute(id);
     return;
@@ -102,21 +105,22 @@ void GenericIfEntity::changed(AttributeId id, void const* key) {
 void GenericIfEntity::handleNotification(ActivityConfig*) {
   Ptr<GenericIfEntity> const self(this);  // the client may drop its own
   AttributeId const pending = std::exchange(pending_, 0);
-  if (pending == severalPending) {
-    type_->table().forEach([this](MoxAttr const& attribute) { replay(attribute); });
+  if (pending == allAttributes || pending == allAsWholes) {
+    type_->table().forEach([&](MoxAttr const& one) { replay(one, pending == allAsWholes); });
   } else if (MoxAttr const* const attribute = pending ? type_->table().find(pending) : nullptr) {
-    replay(*attribute);
+    replay(*attribute, false);
   }
 }
 
-void GenericIfEntity::replay(MoxAttr const& attribute) {
+void GenericIfEntity::replay(MoxAttr const& attribute, bool whole) {
   if (!attribute.isReported) return;
   if (attribute.isKeyed()) {
     auto const held = std::ranges::find(held_, attribute.id, &Held::id);
-    if (held == held_.end()) return;
-    Held const last = *held;
-    held_.erase(held);
-    report(attribute.id, last.count == 1 ? last.lastKey : nullptr);
+    bool const hasChanged = held != held_.end();
+    Ptr<GenericIf const> const key =
+        hasChanged && held->count == 1 && !whole ? held->lastKey : nullptr;
+    if (hasChanged) held_.erase(held);
+    if (hasChanged || whole) report(attribute.id, key);
   } else if (attribute.kind == MoxAttr::Kind::local || attribute.kind == MoxAttr::Kind::unsent ||
              (attribute.isSent() && attribute.id >= 256)) {
     report(attribute.id, nullptr);

@@ -23,9 +23,9 @@ Ptr<Entity> follow(Ptr<Entity> at, std::span<Name const> path) {
 
 // The step that leads from the parent to its member.
 String8 stepTo(Entity const& member, Entity& parent) {
-  if (Ptr<Dir>(Ptr<Entity>(&parent))) return valueToStrep(member.name());
+  if (Ptr<Dir>(Ptr<Entity>(&parent))) return valueToStrep(member.moxName());
   TypeTable const& type = parent.fwkType()->table();
-  Name name = member.name();
+  Name name = member.moxName();
   if (MoxAttr const* const row = type.find(member.parentAttrId());
       row && row->kind == MoxAttr::Kind::owned) {
     auto const& members = static_cast<EntityCollection&>(Collection::of(parent, *row));
@@ -53,7 +53,7 @@ String8 valueToStrepOfRawPtr(Entity const* entity) {
   String8 path;
   for (Ptr<Entity const> at(entity); at; at = Ptr<Entity const>(at->parent())) {
     Ptr<Entity> const parent = at->parent();
-    String8 const step = parent ? stepTo(*at, *parent) : valueToStrep(at->name());
+    String8 const step = parent ? stepTo(*at, *parent) : valueToStrep(at->moxName());
     path = path.empty() ? step : step + ", " + path;
   }
   return "Entity(" + path + ")";

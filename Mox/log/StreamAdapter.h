@@ -69,6 +69,7 @@ class MOX_API StreamAdapter : public Entity::NotifieeConst {
   virtual std::uint32_t flags() const = 0;
   /// Replaces the flags that a caller may give, and leaves the running marks alone.
   virtual void notificationFlagsIs(Mox_BitSet flags) = 0;
+  void mox_bitSetIs(Mox_BitSet flags) override { notificationFlagsIs(flags); }
   void flagsIs(std::uint32_t flags) { notificationFlagsIs(flags); }
 
   virtual SyncMode syncMode() const = 0;

@@ -82,8 +82,8 @@ class MOX_API GenericIf : public PtrInterface::NotifieeConst {
   /// Ends the walk: the iterator stands on nothing and holds nothing. Answers null.
   virtual Ptr<GenericIf> attributeIterator_iterDel(AttributeIteratorConst const& at) const;
 
-  /// An attribute of the wrapped entity has changed: as a whole, or the member with that key.
-  virtual void onAttribute(AttributeId) {}
+  using PtrInterface::NotifieeConst::onAttribute;
+  /// The member with that key has changed in a collection of the wrapped entity.
   virtual void onAttribute(AttributeId, Ptr<GenericIf const> const& /* key */) {}
 
   [[noreturn]] static void throwConstException(String8 const& text);

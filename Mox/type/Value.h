@@ -182,15 +182,17 @@ template <class T>
 inline constexpr ValueOps valueOps = makeValueOps<T>();
 
 /// The wrapper of a value type. `Base` is the wrapper of its base type where that is a model type
-/// too; both then work on the one value of the derived type.
-template <class T, class Base = std::conditional_t<std::is_enum_v<T>, EnumWrapper, ValueWrapper>>
+/// too; both then work on the one value of the derived type. `Derived` is a class that only adds
+/// names to this one, and is made in its place.
+template <class T, class Base = std::conditional_t<std::is_enum_v<T>, EnumWrapper, ValueWrapper>,
+          class Derived = void>
 class ValueIf : public Base {
+  using Self = std::conditional_t<std::is_void_v<Derived>, ValueIf, Derived>;
+
  public:
   ValueIf(T const& value, bool isConst) : ValueIf(valueOps<T>, &held_, isConst) { held_ = value; }
 
-  static Ptr<GenericIf> GenericIf_Is(T const& value, bool isConst) {
-    return make<ValueIf>(value, isConst);
-  }
+  static Ptr<Self> GenericIf_Is(T const& value, bool isConst) { return make<Self>(value, isConst); }
   /// Wraps a new value made from a list of constructor arguments.
   static Ptr<GenericIf> genericIfListConstructor(Ptr<GenericIf const> const& arguments) {
     T value{};

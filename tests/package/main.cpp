@@ -8,7 +8,12 @@
 #include "Mox/entity/Dir.h"
 #include "Mox/log/Connection.h"
 #include "Mox/type/Introspection.h"
+#include "Stp/StpBpdu.h"
 #include "Stp/StpConfig.h"
+#include "Stp/StpCopy.h"
+#include "Stp/StpHw.h"
+#include "Stp/StpProtoStatus.h"
+#include "Stp/StpStatus.h"
 
 namespace {
 
@@ -96,6 +101,38 @@ void entities() {
   check(Stp::PortModeConfig::_fwkType()->newEntity(Mox::Name("modes"), nullptr)->name() == "modes");
 }
 
+/// Notes its ways through directories.
+class Child : public Mox::Entity {
+ public:
+  Ptr<Mox::Entity> parent() const override { return Entity::parent(); }
+  Ptr<Mox::Entity> parent() override { return Entity::parent(); }
+  void parentIs(Ptr<Mox::Entity> const& parent) override { Entity::parentIs(parent); }
+  Ptr<Mox::MoxAttr const> parentAttr() const override { return Entity::parentAttr(); }
+  Mox::AttributeId parentAttrId() const override { return Entity::parentAttrId(); }
+  void parentAttrIdIs(Mox::AttributeId id) override { Entity::parentAttrIdIs(id); }
+  Mox::String8 fullName() const override { return Entity::fullName() + "?"; }
+  void handleParent(Ptr<Mox::Entity> const& now) override {
+    noted += now ? fullName() + " in " + parentAttr()->name + ", " : Mox::String8("out");
+  }
+
+  Mox::String8 noted;
+};
+
+void parents() {
+  Ptr<Mox::Dir> const dir = Mox::make<Mox::Dir>("dir");
+  Ptr<Child> const child = Mox::make<Child>();
+  dir->entityIs(child);
+  child->parentIs(dir);
+  dir->entityDel("");
+  check(child->noted == "dir/? in entity, out");
+
+  Ptr<Stp::StpiConfig> const instance = Mox::make<Stp::StpiConfig>("Mst");
+  Ptr<Mox::Entity const> const tree = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));
+  check(tree->parentAttr() == instance->fwkType()->attr("mstiConfig"));
+  instance->mstiConfigDel("Mst1");
+  check(!tree->parentAttr() && tree->parentAttrId() == 259);
+}
+
 class Reactor : public Stp::MstiConfig::Notifiee {
   using Base = Stp::MstiConfig::Notifiee;
 
@@ -108,12 +145,15 @@ class Reactor : public Stp::MstiConfig::Notifiee {
   bool isStreamAdapter() const override { return false; }
   void hasNotificationActiveIs(bool value) override { Base::hasNotificationActiveIs(value); }
   void handleNotification(Mox::ActivityConfig*) override {}
-  void onNotificationException(Mox::AttributeId) override {}
+  void mox_bitSetIs(Mox_BitSet) override {}
+  void onAttribute(Mox::AttributeId) override { heard += "never"; }
+  void onNotificationException(Mox::AttributeId id) override { Base::onNotificationException(id); }
+  void onNotificationException() override { heard += " failed"; }
   void onZeroReferences() override {}
   void onParent() override {}
   void onVersion() override {}
   void onIsNondestructing() override {}
-  void onBridgePriority() override {}
+  void onBridgePriority() override { Mox::throwRangeException("no room"); }
   void onMstiPortConfig(Mox::Name key) override { heard += key; }
   void onMstiPortConfigmoxImmediate() override {}
   void onMstiPortConfig() override {}
@@ -129,7 +169,8 @@ void reactors() {
   fixed->isRegisteredNotifieeIs(true);
   any->notifierIs(tree);
   tree->mstiPortConfigIs("Et1");
-  check(reactor->heard == "Et1" && fixed->name() == "common");
+  tree->bridgePriorityIs(Stp::BridgePriority(4096));
+  check(reactor->heard == "Et1 failed" && fixed->name() == "common");
   check(fixed->moxReactor() == any && !fixed->moxRawReactor()->isStreamAdapter());
   static_assert(Notifiee::Mox_BitSet::notificationBitMask() == 0xFA8FFFFF);
 }
@@ -215,6 +256,37 @@ void wrappers() {
   check(fixed->attributeIterator_iterObj(at)->strRep() == "'Et1'");
 }
 
+// Callers name the operators as members, too.
+template <class T>
+constexpr bool areEqual(T const& a, T const& b) {
+  return a.operator==(b) && !a.operator!=(b);
+}
+template <class T>
+constexpr bool areInOrder(T const& low, T const& high) {
+  return low.operator<(high) && low.operator<=(high) && high.operator>(low) &&
+         high.operator>=(low) && !high.operator<(low) && !areEqual(low, high);
+}
+
+void values() {
+  using Stp::PortNumber, Stp::PortPriority;
+  static_assert(areInOrder(Stp::PathCost(1), Stp::PathCost(2)));
+  static_assert(areInOrder(Stp::PortId(PortPriority(16), PortNumber(9)),
+                           Stp::PortId(PortPriority(32), PortNumber(1))));
+  static_assert(areInOrder(Stp::RstpBpduFlags(1), Stp::RstpBpduFlags(128)));
+  static_assert(areEqual(Stp::PriorityVector(), Stp::PriorityVector()));
+
+  Ptr<Stp::PathCost::GenericIf_> const cost =
+      Stp::PathCost::GenericIf_::GenericIf_Is(Stp::PathCost(1), true);
+  cost->valIs(Stp::PathCost(5));
+  check(cost->strRep() == "5" && cost->isConst());
+
+  using Mode = Stp::ProtoStatus::RunMode;
+  using ModeIf = Stp::ProtoStatus::RunMode_GenericIf_;
+  Ptr<ModeIf> const mode = ModeIf::RunMode_GenericIf_Is(Mode(), false);
+  check(Ptr<ModeIf>(mode->clone()) && Ptr<ModeIf>(mode->type()->genericIf(mode->strRep(), true)));
+  check(Stp::Version_GenericIf_::Version_GenericIf_Is(Stp::Version(), true)->isConst());
+}
+
 void types() {
   Ptr<Mox::IntrospectionReactor> const service = Mox::IntrospectionReactor::global();
   check(service->isActive());
@@ -266,6 +338,33 @@ void logs() {
   Stp::StpiConfig::_fwkType()->childAttrLogIs(nullptr, port, first.out());
 }
 
+/// A type's adapter and what it owes, by the names that they have within that type.
+template <class T>
+void adapterOf(Ptr<T> const& entity) {
+  using Adapter = typename T::MoxNboAttrLogSa;
+  Mox::NboAttrLog::Connection connection(nullptr, nullptr);
+  Mox::ValidPtr<Adapter> const adapter =
+      entity->moxNboAttrLogSaIs({}, 1, connection.out(), nullptr);
+  connection.sentIs(connection.toSend().size());
+  check(adapter->moxNotifierEntity() == entity.get() && !adapter->flowOut());
+
+  static_cast<Notifiee*>(adapter.get())->mox_bitSetIs(Adapter::alwaysDefer);
+  adapter->doNotification(Mox::Entity::isNondestructingId, nullptr);
+  Ptr<typename Adapter::FlowOut const> const owed = adapter->flowOut();
+  check(owed && owed->hasDirtyAttributes());
+  connection.sentIs(connection.toSend().size());
+  check(owed && !owed->hasDirtyAttributes() && !adapter->flowOut());
+}
+
+void adapters() {
+  adapterOf(Mox::make<Stp::MstiConfig>("Mst1", Stp::InstanceId(1)));
+  adapterOf(Mox::make<Stp::Input::Config>("session"));
+  adapterOf(Mox::make<Stp::Status>("status"));
+  adapterOf(Mox::make<Stp::MstiPortHw>("Et1"));
+  adapterOf(Mox::make<Stp::ProtoStatus>("protocol"));
+  adapterOf(Stp::stpConfigCopyHandlerFactory());
+}
+
 void errors() {
   Ptr<Mox::Entity> const none;
   check(raises<Mox::RangeException>("null ValidPtr", [&] { Mox::ValidPtr<Mox::Entity>{none}; }));
@@ -279,11 +378,14 @@ void errors() {
 
 int main() {
   entities();
+  parents();
   reactors();
   maps();
   wrappers();
+  values();
   types();
   logs();
+  adapters();
   errors();
   return failures != 0;
 }

@@ -56,7 +56,7 @@ void Dispatcher::refuse(MsgHeader const& header, std::span<unsigned char const> 
 void Dispatcher::answer(Binding& binding, AttributeId id, std::uint32_t length, In& in) {
   if (id == syncModeId) return void(Binding::SyncModeInstance(in.nextU32()));
   if (id == transactionId) return void(reader_.marker(binding, in));
-  auto const [attribute, isRemoval, memberId] = reader_.subject(binding, id, in);
+  auto const [attribute, isRemoval, fromId] = reader_.subject(binding, id, in);
   auto const skip = [&](ValueOps const& type) { reader_.value(type, AnyValue(type).get(), in); };
   if (attribute.kind == MoxAttr::Kind::local) return void(in.nextBytes(length));
   if (!attribute.isCollection()) {
@@ -71,6 +71,7 @@ void Dispatcher::answer(Binding& binding, AttributeId id, std::uint32_t length, 
   }
   if (attribute.kind == MoxAttr::Kind::owned && !isRemoval) {
     ReceivedArguments const arguments(binding.members(attribute), &in, reader_.targets());
+    reader_.skipToId(fromId, in);
     return sender_.tell(binding, attribute.id, arguments.key());
   }
   Collection const& members = binding.collection(attribute);

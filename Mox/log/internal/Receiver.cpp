@@ -79,7 +79,7 @@ void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
     case repeatId:
       return receiveRepeat(binding, in);
   }
-  auto const [attribute, isRemoval, memberId] = reader_.subject(binding, header.attribute, in);
+  auto const [attribute, isRemoval, fromId] = reader_.subject(binding, header.attribute, in);
   if (attribute.kind == Kind::local) return;  // it has no place on a log, though a peer may send it
   if (binding.isDirectory() && !isRemoval) {
     throwRangeException("a directory's entries come with their types");
@@ -90,7 +90,8 @@ void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
   std::size_t const bytes = in.unread();
   TypeTable const& type = binding.members(attribute).memberTable();
   ReceivedArguments const arguments(binding.members(attribute), &in, reader_.targets());
-  EntityId const id = memberId ? memberId : in.nextEntityId();
+  reader_.skipToId(fromId, in);
+  EntityId const id = in.nextEntityId();
   receiveMember(binding, attribute, {type, arguments, id, listingOf(header), bytes});
 }
 

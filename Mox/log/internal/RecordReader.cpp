@@ -37,9 +37,13 @@ RecordReader::Subject RecordReader::unwrap(Binding const& binding, In& in) {
   // A removal has no id, whatever its second offset says.
   if (found < 0) return {attribute(binding, attributeOf(found)), true, 0};
   in.nextU32();
-  In idAt = start;
-  idAt.nextBytes(memberAt);
-  return {attribute(binding, found), false, memberAt ? idAt.nextEntityId() : 0};
+  if (memberAt >= start.unread()) throwRangeException("a wrapped record with its id beyond it");
+  return {attribute(binding, found), false, memberAt ? start.unread() - memberAt : 0};
+}
+
+void RecordReader::skipToId(std::size_t fromId, In& in) {
+  if (fromId > in.unread()) throwRangeException("a wrapped record with its id before its key ends");
+  if (fromId) in.nextBytes(in.unread() - fromId);
 }
 
 RecordReader::Marker RecordReader::marker(Binding const& binding, In& in) {

@@ -14,7 +14,7 @@ class RecordReader {
   struct Subject {
     MoxAttr const& attribute;
     bool isRemoval;
-    EntityId member;  // of a wrapped record that has it in a place of its own; else 0
+    std::size_t fromId;  // the bytes from the member's id on, if a wrapped record says so; else 0
   };
   struct Marker {
     MoxAttr const& attribute;
@@ -37,6 +37,8 @@ class RecordReader {
 
   /// Leaves `in` at the payload, also of a wrapped record.
   static Subject subject(Binding const& binding, AttributeId id, In& in);
+  /// Moves `in` from the end of a member's arguments to its id.
+  static void skipToId(std::size_t fromId, In& in);
   /// An attribute that logs carry, or a local one.
   static MoxAttr const& attribute(Binding const& binding, AttributeId id);
   static Marker marker(Binding const& binding, In& in);
