@@ -300,6 +300,7 @@ TEST_F(AttributeLog, SendsTheWholeStateWhenOutputIsReleased) {
   std::function<void(bool)> const switches[] = {
       [&](bool on) { adapter->flagsIs(on ? 0u : Adapter::outputHold); },
       [&](bool on) { adapter->hasNotificationActiveIs(on); },
+      [&](bool on) { adapter->moxDoZombieReactors(!on); },
   };
   for (auto const& turn : switches) {
     turn(false);

@@ -28,6 +28,24 @@ class BridgeLog : public LogTest {
   Ptr<Stp::Status> const status = Stp::statusFactory("bridge");
 };
 
+TEST_F(BridgeLog, TheFirstStateListsTheAttributesInOrderWithoutTheComputedOne) {
+  connect();
+  std::string sent;  // a marker as its attribute in brackets
+  for (Record const& one : recordsOf(written(*publisher))) {
+    if (one.entity != id(*status)) continue;
+    if (one.attribute != 137) {
+      sent += std::to_string(one.attribute) + " ";
+    } else if (one.payload.at(4) == 0) {
+      sent += "[" + std::to_string(Mox::NboAttrLog::In(one.payload).nextU32());
+    } else {
+      sent += "] ";
+    }
+  }
+  EXPECT_EQ(sent,
+            "6 258 [259] 260 261 262 263 264 265 [266] 267 [269] 270 271 272 273 [274] [275] 276 "
+            "277 278 ");
+}
+
 TEST_F(BridgeLog, AMembershipOutsideItsCollectionGoesByItsName) {
   published->entityIs(make<Stp::VlanMembership>("uplink", IntfId("Po 1")));
   connect();
