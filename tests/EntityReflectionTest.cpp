@@ -442,6 +442,21 @@ TEST_F(Reflection, ReportsOfTheEntityThatItWraps) {
   EXPECT_EQ(one->reactors(), 0u);
 }
 
+TEST_F(Reflection, AWeakWrapperReportsUntilItsEntityIsGone) {
+  auto instance = make<StpiConfig>("short-lived");
+  instance->stpiPortConfigIs("Et1");
+  Ptr<GenericIfEntity> const wrapper = reflect(instance);
+  wrapper->clientIs(reports_);
+  for (bool const weak : {true, false, true}) {
+    wrapper->isWeakReferenceIs(weak);
+    EXPECT_EQ(instance->references(), weak ? 1u : 2u);
+  }
+  instance = nullptr;
+  EXPECT_EQ(reports_->take(), "258 'Et1', ");
+  EXPECT_EQ(wrapper->obj(), nullptr);
+  EXPECT_THROW(wrapper->attributeOp({258, Op::count}, none_, none_), Mox::TypeException);
+}
+
 // Its client may drop it in the middle of whatever it does.
 TEST_F(Reflection, OutlivesItsOwnRequests) {
   Ptr<GenericIfEntity> wrapper;

@@ -8,7 +8,7 @@ namespace Mox {
 /// Reflection of an entity: reads and writes its attributes by number, walks its collections, and
 /// reports its changes to a client.
 ///
-/// A wrapper holds its entity. One that was made from nothing answers every request for an
+/// A wrapper holds its entity unless it is weak. One without an entity answers every request for an
 /// attribute with the type error that names its type.
 class MOX_API GenericIfEntity : public GenericIf {
  public:
@@ -38,11 +38,14 @@ class MOX_API GenericIfEntity : public GenericIf {
   void hasNotificationActiveIs(bool active) override;
   void moxDoZombieReactors(bool marked) override;
 
-  virtual Entity const* obj() const { return entity_.get(); }
-  virtual Entity* obj() { return entity_.get(); }
+  virtual Entity const* obj() const { return adapter_->notifier(); }
+  virtual Entity* obj() { return const_cast<Entity*>(adapter_->notifier()); }
   /// Wraps that entity instead, or nothing for null or an entity of another type.
   void notifierIs(Ptr<PtrInterface const> const& notifier) override;
-  String8 name() const override { return entity_ ? entity_->name() : Name(); }
+  String8 name() const override { return adapter_->name(); }
+  /// A weak wrapper does not keep its entity alive, and wraps nothing once that is gone.
+  bool isWeakReference() const { return adapter_->isWeakReference(); }
+  void isWeakReferenceIs(bool weak) { adapter_->isWeakReferenceIs(weak); }
 
   /// Changes go to the client, unless a derived wrapper overrides these.
   void onAttribute(AttributeId id) override;
@@ -85,8 +88,7 @@ class MOX_API GenericIfEntity : public GenericIf {
   void report(AttributeId id, Ptr<GenericIf const> const& key);
 
   MoxType* const type_;
-  Ptr<Entity> entity_;
-  Ptr<Adapter> const adapter_;
+  Ptr<Entity::NotifieeConst> const adapter_;  // an Adapter
   Ptr<Client> client_;
   bool heldBack_ = false;
   AttributeId pending_ = 0;

@@ -6,13 +6,12 @@
 
 namespace Mox {
 
-/// The reactor that a wrapper has on its entity.
+/// The reactor through which a wrapper has its entity.
 class GenericIfEntity::Adapter : public Entity::NotifieeConst {
  public:
-  explicit Adapter(GenericIfEntity* wrapper) : wrapper_(wrapper) {
-    isWeakReferenceIs(true);
+  Adapter(GenericIfEntity* wrapper, Ptr<Entity> const& entity) : wrapper_(wrapper) {
     isRegisteredNotifieeIs(true);
-    notifierIs(wrapper->entity_);
+    notifierIs(entity);
   }
   void wrapperDel() {
     wrapper_ = nullptr;
@@ -41,16 +40,14 @@ struct GenericIfEntity::Held {
 };
 
 GenericIfEntity::GenericIfEntity(MoxType* type, Ptr<Entity> const& entity, bool isConst)
-    : GenericIf(isConst), type_(type), entity_(entity), adapter_(make<Adapter>(this)) {}
+    : GenericIf(isConst), type_(type), adapter_(make<Adapter>(this, entity)) {}
 
-GenericIfEntity::~GenericIfEntity() { adapter_->wrapperDel(); }
+GenericIfEntity::~GenericIfEntity() { static_cast<Adapter&>(*adapter_).wrapperDel(); }
 
 void GenericIfEntity::notifierIs(Ptr<PtrInterface const> const& notifier) {
   Ptr<Entity const> const given(notifier);
   bool const fits = given && given->fwkType()->table().isA(type_->table());
-  Ptr<Entity> const entity(fits ? const_cast<Entity*>(given.get()) : nullptr);
-  adapter_->notifierIs(entity);
-  entity_ = entity;
+  adapter_->notifierIs(fits ? given : nullptr);
 }
 
 void GenericIfEntity::hasNotificationActiveIs(bool active) {
