@@ -612,7 +612,8 @@ TEST_F(Adapters, AreFoundOnAMessageChannelByTheirEntry) {
   } const cases[] = {
       {entry.get(), entry.get(), true},
       {entry.get(), another.get(), false},
-      {nullptr, nullptr, false},
+      {entry.get(), nullptr, false},
+      {nullptr, nullptr, true},
   };
   for (auto const& each : cases) {
     auto const entity = make<Stp::MstiPortConfig>("alone");

@@ -193,7 +193,11 @@ TEST_F(HandlerLog, RecordsCarryNoNameWhereThereIsNone) {
                                           text("p") + text("a") + number(id(*member), 8)});
   EXPECT_EQ(copy()->postAttributeCopy(7)->dest(), Ptr<Entity>(copy()->copied()));
   handler->filteredAttributeDel();
-  EXPECT_EQ(sent(-514), std::vector<Bytes>{Bytes()});
+  Bytes const removal = written(*publisher);
+  replica->receivedIs(removal);
+  ASSERT_GE(removal.size(), 26u);
+  EXPECT_EQ(Bytes(removal.begin(), removal.begin() + 26),
+            number(22, 4) + number(id(*handler), 8) + number(-514, 4) + Bytes(10));
 
   // An orphan without a name, as the target of an argument.
   handler->postAttributeCopyEnq(nullptr, Stp::mstiConfigCopyHandlerFactory(), "", "");
@@ -220,6 +224,58 @@ TEST_F(HandlerLog, OnlyWhatHasKeysIsWrittenAgainByItsNegativeNumber) {
     }
     EXPECT_EQ(seen, expected) << number;
   }
+}
+
+TEST_F(HandlerLog, ARecordThatIsHandedInIsAnsweredWithWhatIsThere) {
+  handler->initialize();
+  connect();
+  sync();
+  std::string const before = describe(*published);
+  Bytes const itself = number(id(*handler) ^ 2, 8);  // as the peer writes it
+  struct {
+    int number;
+    Bytes payload;
+    int answer;  // 0 for an error
+  } const cases[] = {
+      {-514, {}, 514},
+      {387, text("c"), -387},
+      {389, itself, 389},
+      {388, itself, 0},
+      {390, number(5, 4), 390},
+      {391, number(7, 4) + itself + number(0, 8) + text("p") + text("a"), -391},
+  };
+  for (auto const& each : cases) {
+    SCOPED_TRACE(each.number);
+    Mox::NboAttrLog::In in(each.payload);
+    auto const handIn = [&] {
+      handler->moxNboAttrLogSa(publisher->out())
+          ->handleAttrDeserialization(each.number, {}, static_cast<unsigned>(in.unread()), &in);
+    };
+    if (each.answer) {
+      handIn();
+      EXPECT_EQ(sent(each.answer).size(), 1u);
+    } else {
+      EXPECT_THROW(handIn(), Mox::AttrLogEntityException);
+      EXPECT_EQ(written(*publisher), Bytes());
+    }
+    EXPECT_EQ(in.unread(), 0u);
+    EXPECT_EQ(describe(*published), before);
+  }
+}
+
+TEST_F(HandlerLog, AWrappedRecordMakesOrRemovesASingleChild) {
+  connect();
+  sync();
+  auto const wrapped = [&](int child, Bytes const& rest) {
+    Bytes const list = number(7, 4) + number(child, 4) + number(6, 4);
+    replica->receivedIs(record(id(*handler), 144, number(16, 2) + number(0, 2) + list + rest));
+  };
+  wrapped(387, number(0, 4) + text("c") + number(4003, 8));
+  ASSERT_TRUE(copy()->copied());
+  EXPECT_EQ(copy()->copied()->name(), "c");
+  wrapped(-387, {});
+  EXPECT_FALSE(copy()->copied());
+  EXPECT_EQ(replica->counters().refused, 0u);
 }
 
 TEST_F(HandlerLog, ATypeObjectAttachesTheChildAgain) {

@@ -85,7 +85,8 @@ class MOX_API Entity : public MapMember {
   /// The adapter on that log, or for null one that has been detached; null if there is none.
   virtual Ptr<MoxNboAttrLogSa> moxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& log) const;
   virtual Ptr<MoxNboAttrLogSa> moxNboAttrLogSa(Ptr<NboAttrLog::Out const> const& log);
-  /// Another adapter with the same channel entry, on a log that is a message channel; or null.
+  /// Another adapter on a log that is a message channel, with the same channel entry or, like the
+  /// given one, with none; or null.
   virtual Ptr<MoxNboAttrLogSa> moxNboAttrLogSaForMsgChannel(
       Ptr<MoxNboAttrLogSa> const& adapter) const;
   /// Takes the adapter off that log, those of the members first, and returns it; or null. The peer

@@ -49,7 +49,7 @@ Ptr<StreamAdapter> Entity::moxNboAttrLogSa(Ptr<Out const> const& log) {
 }
 
 Ptr<StreamAdapter> Entity::moxNboAttrLogSaForMsgChannel(Ptr<StreamAdapter> const& adapter) const {
-  if (!adapter || !adapter->msgChannelEntry()) return nullptr;
+  if (!adapter) return nullptr;
   return Binding::find(*this, [&](Binding const& other) {
     return &other != adapter.get() && other.entityId() && other.streamDemuxer()->isMsgChannel() &&
            other.msgChannelEntry() == adapter->msgChannelEntry();

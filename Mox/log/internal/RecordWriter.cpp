@@ -92,7 +92,8 @@ void RecordWriter::writeRemoval(Binding const& binding, MoxAttr const& attribute
                       [&] { out_->put(EntityId()); });
   }
   Collection const& members = binding.collection(attribute);
-  MsgHeader const header = headerOf(binding, -attribute.id, plainSize(attribute, members, false));
+  MsgHeader header = headerOf(binding, -attribute.id, plainSize(attribute, members, false));
+  if (attribute.isSingle) header.typedValue = 0;  // it has no key, so the length 0 is the true one
   writeState(binding, attribute, key, header, [&] { members.keyOps().write(out_, key); });
 }
 
