@@ -165,10 +165,15 @@ void LineReader::readSetting() {
   }
   attribute_.unreported = options_.take("unreported");
   attribute_.counter = options_.take("counter");
+  attribute_.notVirtual = owner_.virtualSetters && options_.take("not virtual");
+  attribute_.aliased = options_.take("aliased");
   attribute_.within = options_.takeRange("within");
   options_.finish("an attribute of an entity");
   if (attribute_.counter && numberIn(*attribute_.type.type) != attribute_.type.type) {
     expected(place(), "a number as the type of a counter", written_.type);
+  }
+  if (attribute_.aliased && (attribute_.type->byHand() || attribute_.type->outer)) {
+    expected(place(), "a type from the top level of a model in front of 'aliased'", written_.type);
   }
 }
 

@@ -18,6 +18,7 @@ std::vector<std::string> namesOf(Attribute const& attribute) {
   if (attribute.single && attribute.kind == Kind::owned) names.push_back(attribute.name + "Del");
   if (attribute.kind != Kind::constant) names.push_back(attribute.name + "Is");
   if (attribute.counter) names.push_back(attribute.name + "Inc");
+  if (attribute.aliased) names.push_back(attribute.type->name);
   if (attribute.key) {
     for (char const* const verb : {"Del", "DelAll", "Notify"}) {
       names.push_back(attribute.name + verb);

@@ -61,9 +61,10 @@ EntityParts PartsWriter::write() {
 
 void PartsWriter::write(Attribute const& attribute) {
   if (attribute.kind == Kind::action) return writeAction(attribute);
+  bool const isVirtual = type_.virtualSetters && !attribute.notVirtual;
   Fields const names = with({{"Name", capital(attribute.name)},
-                             {"virtual", type_.virtualSetters ? "virtual " : ""},
-                             {"isVirtual", type_.virtualSetters ? ", true" : ""},
+                             {"virtual", isVirtual ? "virtual " : ""},
+                             {"isVirtual", isVirtual ? ", true" : ""},
                              {"key", attribute.key.cpp},
                              {"Key", attribute.key ? attribute.key.parameter() : ""}},
                             fieldsOf(type_, attribute));
@@ -91,6 +92,9 @@ void PartsWriter::writeArgument(Fields const& names) {
 }
 
 void PartsWriter::writeSetting(Attribute const& attribute, Fields const& names) {
+  if (attribute.aliased) {
+    parts_.constants += fill("  using " + attribute.type->name + " = @typeName@;\n", names);
+  }
   parts_.operations += fill(getter, names);
   parts_.fields += fill("  @type@ @name@_{@initial@};\n", names);
   addHandlers(attribute, names);

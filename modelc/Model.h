@@ -99,6 +99,8 @@ struct Attribute {
   bool local = false;
   bool unsent = false;
   bool unreported = false;
+  bool notVirtual = false;  // in spite of its type's virtual setters
+  bool aliased = false;     // its class has the name of its type too
 
   // Of collections:
   bool single = false;  // of at most one, without a key

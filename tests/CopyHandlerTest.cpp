@@ -8,7 +8,6 @@
 namespace {
 
 using namespace test;
-using Cli::Session::PostAttributeCopyMetadata;
 using Mox::Entity;
 using Handler = Stp::StpConfigCopyHandler;
 using Directory = Stp::StpConfigCopyHandlerDir;
@@ -37,6 +36,20 @@ TEST(CopyHandler, HasTheNumbersAndFlagsThatOthersRelyOn) {
   EXPECT_EQ(names,
             "sessionStatus copied handlerTable externalDest postAttributeCopyMetadata "
             "postAttributeCopy ");
+}
+
+TEST(CopyHandler, AllItsSettersCanBeOverriddenButThatOfTheMetadata) {
+  struct Derived : Handler {
+    void externalDestIs(Ptr<Entity> const&) override { asked += "externalDest "; }
+    void postAttributeCopyMetadataIs(PostAttributeCopyMetadata) { asked += "metadata "; }
+    std::string asked;
+  };
+  auto const derived = make<Derived>();
+  Handler& handler = *derived;
+  handler.externalDestIs(nullptr);
+  handler.postAttributeCopyMetadataIs(Handler::PostAttributeCopyMetadata(1));
+  EXPECT_EQ(derived->asked, "externalDest ");
+  EXPECT_EQ(Handler::moxTable.find(390)->flags(Handler::moxTable).word0, 0x220143u);
 }
 
 TEST(CopyHandler, IsMadeWithoutAName) {
@@ -153,7 +166,7 @@ TEST(CopyHandler, ReflectionKeepsTheMetadataToItself) {
     wrapper->clientIs(client);
     wrapper->isHeldBackIs(isHeldBack);
     handler->copiedIs("c");
-    handler->postAttributeCopyMetadataIs(PostAttributeCopyMetadata(1));
+    handler->postAttributeCopyMetadataIs(Handler::PostAttributeCopyMetadata(1));
     handler->initialize();
     wrapper->isHeldBackIs(false);
     // Of several changes that were held back, all that may have changed is reported.
