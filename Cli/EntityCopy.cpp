@@ -40,8 +40,8 @@ bool isAlike(ValueOps const& type, void const* a, void const* b) {
   return alike;
 }
 
-/// Calls `set(copy of wanted)` unless `held()` is like that already; true if it then is another
-/// value, or none. An override of the setter may well leave it as it was.
+/// Calls `set(copy of wanted)` unless `held()` is like that already. True if there was a value and
+/// it is another one afterwards, or none: an override of the setter may well leave it as it was.
 template <class Held, class Set>
 bool copyValue(ValueOps const& type, void const* wanted, Held const& held, Set const& set) {
   bool const wasThere = held() != nullptr;
@@ -53,25 +53,9 @@ bool copyValue(ValueOps const& type, void const* wanted, Held const& held, Set c
   return wasThere && !(held() && isAlike(type, held(), before.get()));
 }
 
-/// The members that are there now. Held, they keep their keys whatever reactors remove.
-std::vector<Ptr<MapMember>> membersOf(Collection const& members) {
-  std::vector<Ptr<MapMember>> all;
-  all.reserve(members.members());
-  for (Mox::MapIterator at(members); at; at.advance()) all.emplace_back(at.member());
-  return all;
-}
-
-/// The collection that holds the entity, as a row of its parent's table; or null.
-MoxAttr const* holderOf(Entity const& entity) {
-  Ptr<Entity> const parent = entity.parent();
-  MoxAttr const* const row = parent ? tableOf(*parent).find(entity.parentAttrId()) : nullptr;
-  if (!row || row->kind != Kind::owned) return nullptr;
-  return static_cast<EntityCollection&>(Collection::of(*parent, *row)).holds(entity) ? row
-                                                                                     : nullptr;
-}
-
 bool owns(Entity const& owner, Entity const& entity) {
-  return holderOf(entity) && (entity.parent().get() == &owner || owns(owner, *entity.parent()));
+  if (!EntityCollection::holderOf(entity)) return false;
+  return entity.parent().get() == &owner || owns(owner, *entity.parent());
 }
 
 /// One key of one collection, to be copied from one entity to another.
@@ -92,6 +76,10 @@ struct Key {
     return static_cast<Members&>(Collection::of(*src, attribute));
   }
 };
+
+/// A key that refers into the source is copied again when all else has been: its target may come
+/// later than the key, or be made anew.
+enum class Pass { first, again };
 
 /// One operation of a context while it runs. Those that it calls for members find it, so that a
 /// reference from one member to another is known to stay within the source.
@@ -115,21 +103,24 @@ class Copy {
   /// The last class level that both entities have.
   TypeTable const& shared() const { return *shared_; }
 
+  /// Copies one attribute; true if that changed anything, here and in the other steps.
   bool attribute(MoxAttr const& row);
   /// Looks again at the references into the source, now that their targets have been copied.
   bool finish();
 
  private:
-  bool copy(Key const& key, bool isAgain);
-  bool copyReference(Key const& key, Entity& target, bool isAgain);
-  bool copyMember(Key const& key, Entity& member, bool isAgain);
+  /// Makes the destination hold under the key what the source does, which may be nothing.
+  bool copy(Key const& key, Pass pass);
+  bool copyEntry(Key const& key, MapMember const& entry);
+  bool copyReference(Key const& key, Entity& target, Pass pass);
+  bool copyMember(Key const& key, Entity& member, Pass pass);
 
   /// The outermost of the running copies that this one is part of whose source owns the target.
   Copy* ownerOf(Entity const* target);
   /// What the destination holds where the source holds that entity; or null.
   Entity* counterpart(Entity const& entity) const;
   /// What a reference to the target becomes. One into a source is noted for `finish`.
-  Entity* translate(Key const& key, Entity* target, TypeTable const& type, bool isAgain);
+  Entity* translate(Key const& key, Entity* target, TypeTable const& type, Pass pass);
 
   static inline thread_local Copy* innermost_ = nullptr;
 
@@ -149,12 +140,13 @@ bool Copy::attribute(MoxAttr const& row) {
         [&](void const* value) { row.set(dest_.get(), nullptr, value); });
   }
   Collection const& from = Collection::of(*src_, row);
+  auto const isInSource = [&](MapMember const& member) { return from.find(from.keyOf(member)); };
   bool changed = false;
-  for (Ptr<MapMember> const& member : membersOf(from)) {
-    if (from.find(from.keyOf(*member))) changed |= copy({dest_, src_, row, member, path_}, false);
+  for (Ptr<MapMember> const& member : from.snapshot()) {
+    if (isInSource(*member)) changed |= copy({dest_, src_, row, member, path_}, Pass::first);
   }
-  for (Ptr<MapMember> const& member : membersOf(Collection::of(*dest_, row))) {
-    if (!from.find(from.keyOf(*member))) changed |= copy({dest_, src_, row, member, path_}, false);
+  for (Ptr<MapMember> const& member : Collection::of(*dest_, row).snapshot()) {
+    if (!isInSource(*member)) changed |= copy({dest_, src_, row, member, path_}, Pass::first);
   }
   return changed;
 }
@@ -163,55 +155,59 @@ bool Copy::finish() {
   std::vector<Key> const keys = std::exchange(references_, {});
   // A member that is made anew for its references may be the target of one that had its turn.
   std::size_t rounds = 0;
-  for (bool changed = true; changed && rounds < keys.size(); rounds += changed) {
-    changed = false;
-    for (Key const& key : keys) changed |= copy(key, true);
+  for (; rounds < keys.size(); ++rounds) {
+    bool changed = false;
+    for (Key const& key : keys) changed |= copy(key, Pass::again);
+    if (!changed) break;
   }
   return rounds != 0;
 }
 
-bool Copy::copy(Key const& key, bool isAgain) {
+bool Copy::copy(Key const& key, Pass pass) {
   std::uint32_t const version = key.to().version();
   Ptr<MapMember> const wanted(key.from().find(key.get()));
   bool changed = false;
   if (!wanted) {
     if (key.to().find(key.get())) key.to().remove(*key.dest, key.attribute.id, key.get());
   } else if (key.attribute.kind == Kind::owned) {
-    changed = copyMember(key, *key.from<EntityCollection>().entityOf(*wanted), isAgain);
+    changed = copyMember(key, *key.from<EntityCollection>().entityOf(*wanted), pass);
   } else if (key.attribute.kind == Kind::references) {
-    changed =
-        copyReference(key, *key.from<Mox::AnyReferenceCollection>().targetOf(*wanted), isAgain);
+    changed = copyReference(key, *key.from<Mox::AnyReferenceCollection>().targetOf(*wanted), pass);
   } else {
-    auto& to = key.to<Mox::AnyValueCollection>();
-    auto const held = [&] {
-      MapMember const* const entry = to.find(key.get());
-      return entry ? to.valueOf(*entry) : nullptr;
-    };
-    changed = copyValue(to.memberOps(), to.valueOf(*wanted), held, [&](void const* value) {
-      to.set(*key.dest, key.attribute.id, key.get(), value);
-    });
+    changed = copyEntry(key, *wanted);
   }
-  return changed || key.to().version() != version;
+  return changed || key.to().version() != version;  // the version tells of keys that came or went
 }
 
-bool Copy::copyReference(Key const& key, Entity& target, bool isAgain) {
+bool Copy::copyEntry(Key const& key, MapMember const& entry) {
+  auto& to = key.to<Mox::AnyValueCollection>();
+  auto const held = [&] {
+    MapMember const* const present = to.find(key.get());
+    return present ? to.valueOf(*present) : nullptr;
+  };
+  return copyValue(to.memberOps(), to.valueOf(entry), held, [&](void const* value) {
+    to.set(*key.dest, key.attribute.id, key.get(), value);
+  });
+}
+
+bool Copy::copyReference(Key const& key, Entity& target, Pass pass) {
   auto& to = key.to<Mox::AnyReferenceCollection>();
   auto const held = [&] {
     MapMember const* const entry = to.find(key.get());
     return Ptr<Entity>(entry ? to.targetOf(*entry) : nullptr);
   };
   Ptr<Entity> const before = held();
-  Ptr<Entity> const wanted(translate(key, &target, to.memberTable(), isAgain));
+  Ptr<Entity> const wanted(translate(key, &target, to.memberTable(), pass));
   if (wanted == before) return false;
   if (wanted) {
     to.set(*key.dest, key.attribute.id, key.get(), wanted);
-  } else if (isAgain) {  // until then its target may still come
+  } else if (pass == Pass::again) {  // until then its target may still come
     to.remove(*key.dest, key.attribute.id, key.get());
   }
   return held() != before;
 }
 
-bool Copy::copyMember(Key const& key, Entity& member, bool isAgain) {
+bool Copy::copyMember(Key const& key, Entity& member, Pass pass) {
   auto& to = key.to<EntityCollection>();
   Entity* const present = to.entityAt(key.get());
   bool fits = present && present->moxName() == member.moxName();
@@ -222,12 +218,11 @@ bool Copy::copyMember(Key const& key, Entity& member, bool isAgain) {
     ValueOps const& type = *row.type;
     void* const value = values.emplace_back(type).get();
     type.assign(value, row.field(&member));
-    if (type.target)
-      type.targetIs(value, translate(key, type.target(value), type.table(), isAgain));
+    if (type.target) type.targetIs(value, translate(key, type.target(value), type.table(), pass));
     arguments.push_back(value);
     fits = fits && isAlike(type, row.field(present), value);
   });
-  if (fits && isAgain) return false;
+  if (fits && pass == Pass::again) return false;
   if (!fits) {
     if (present) to.remove(*key.dest, key.attribute.id, key.get());
     // A reactor may have made another one.
@@ -253,16 +248,16 @@ Copy* Copy::ownerOf(Entity const* target) {
 Entity* Copy::counterpart(Entity const& entity) const {
   if (&entity == src_.get()) return dest_.get();
   Entity* const owner = counterpart(*entity.parent());
-  MoxAttr const* const row = holderOf(entity);
+  MoxAttr const* const row = EntityCollection::holderOf(entity);
   if (!owner || tableOf(*owner).find(row->id) != row) return nullptr;
   auto const& members = static_cast<EntityCollection&>(Collection::of(*owner, *row));
   return members.entityAt(members.keyFor(entity));
 }
 
-Entity* Copy::translate(Key const& key, Entity* target, TypeTable const& type, bool isAgain) {
+Entity* Copy::translate(Key const& key, Entity* target, TypeTable const& type, Pass pass) {
   Copy* const owner = ownerOf(target);
   if (!owner) return target;
-  if (!isAgain) owner->references_.push_back(key);
+  if (pass == Pass::first) owner->references_.push_back(key);
   Entity* const found = owner->counterpart(*target);
   return found && tableOf(*found).isA(type) ? found : nullptr;
 }

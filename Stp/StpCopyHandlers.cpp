@@ -1,7 +1,6 @@
 // What the copy handlers do by hand.
 
 #include <sstream>
-#include <vector>
 
 #include "Mox/base/Trace.h"
 #include "Stp/StpConfig.h"
@@ -27,11 +26,12 @@ Mox::TraceHandle const& _defaultTraceHandle() {
 
 #define TRACE(level, text) MOX_TRACE(_defaultTraceHandle(), "StpCopy", level, text)
 
-/// One of an entity's collections, and the text that leads into it in a path.
+/// A collection that a handler copies itself.
 template <class Owner, class Member>
 struct Members {
+  char const* name;
   Mox::OwnedCollection<Member> const& (Owner::*of)() const;
-  char const* step;
+  void (*create)(Owner& owner, Name const& key);
 
   Ptr<Member> find(Owner const& owner, Name const& key) const { return (owner.*of)()[key]; }
 
@@ -39,62 +39,67 @@ struct Members {
   /// has gone before its turn is passed over, and so is one under a new key.
   template <class Visit>
   void each(Owner const& owner, String8 const& path, Visit const& visit) const {
-    std::vector<Name> keys;
-    for (Mox::MapIterator at((owner.*of)()); at; at.advance()) {
-      keys.push_back(static_cast<Member&>(*at.member()).moxName());
-    }
-    for (Name const& key : keys) {
-      if (Ptr<Member> const member = find(owner, key)) visit(member, path + step + key);
+    for (Ptr<Mox::MapMember> const& listed : (owner.*of)().snapshot()) {
+      Name const& key = static_cast<Member&>(*listed).moxName();
+      if (Ptr<Member> const member = find(owner, key)) visit(member, path + "." + name + "/" + key);
     }
   }
 };
 
-constexpr Members<Input::Config, Input::PortConfig> ports = {&Input::Config::portConfig,
-                                                             ".portConfig/"};
-constexpr Members<Input::Config, Input::StpiConfig> stpis = {&Input::Config::stpiConfig,
-                                                             ".stpiConfig/"};
+constexpr Members<Input::Config, Input::PortConfig> ports = {
+    "portConfig", &Input::Config::portConfig,
+    [](auto& config, Name const& key) { config.portConfigIs(key); }};
+constexpr Members<Input::Config, Input::StpiConfig> stpis = {
+    "stpiConfig", &Input::Config::stpiConfig,
+    [](auto& config, Name const& key) { config.stpiConfigIs(key); }};
 constexpr Members<Input::StpiConfig, Input::StpiPortConfig> stpiPorts = {
-    &Input::StpiConfig::stpiPortConfig, ".stpiPortConfig/"};
-constexpr Members<Input::StpiConfig, Input::MstiConfig> mstis = {&Input::StpiConfig::mstiConfig,
-                                                                 ".mstiConfig/"};
+    "stpiPortConfig", &Input::StpiConfig::stpiPortConfig,
+    [](auto& stpi, Name const& key) { stpi.stpiPortConfigIs(key); }};
+constexpr Members<Input::StpiConfig, Input::MstiConfig> mstis = {
+    "mstiConfig", &Input::StpiConfig::mstiConfig,
+    [](auto& stpi, Name const& key) { stpi.mstiConfigIs(key, mstiNameToInstanceId(key)); }};
 constexpr Members<Input::MstiConfig, Input::MstiPortConfig> mstiPorts = {
-    &Input::MstiConfig::mstiPortConfig, ".mstiPortConfig/"};
+    "mstiPortConfig", &Input::MstiConfig::mstiPortConfig,
+    [](auto& msti, Name const& key) { msti.mstiPortConfigIs(key); }};
+constexpr char const* bridgeAddr = "bridgeAddr";
 
 /// One run of a handler for entities of the type `T`. It holds all that it works on, since reactors
 /// may drop the caller's pointers.
 template <class T>
 class Copy {
  public:
-  Copy(Entity& handler, Ptr<EntityCopy> const& context, Ptr<Entity> const& to,
-       Ptr<Entity const> const& from, String8 path)
-      : dest(to), src(from), handler_(&handler), context_(context), path_(std::move(path)) {
-    if (!to || !from) Mox::throwRangeException("null ValidPtr");
+  Copy(ValidPtr<EntityCopy> const& context, ValidPtr<Entity> const& to,
+       ValidPtr<Entity const> const& from, String8 path)
+      : dest(dynamic_cast<T*>(to.get())),
+        src(dynamic_cast<T const*>(from.get())),
+        context_(context),
+        path_(std::move(path)) {
     if (!dest || !src) Mox::GenericIf::throwTypeException(T::moxTable.name);
-    TRACE(3, "dest = " << dest->name() << " src = " << src->name());
   }
 
   Ptr<T> const dest;
   Ptr<T const> const src;
-  bool changed = false;
 
-  void attributes(Ptr<AttributeFilter const> const& filter) {
-    changed |= context_->doCopyEntityAttrs(dest, src, path_, filter);
-  }
-  void attribute(Name const& name) {
-    changed |= context_->doCopyAttrByName(dest, src, path_, name);
-  }
+  bool changed() const { return changed_; }
 
-  /// Copies the source's members, calling `create(key)` for those that the destination lacks. Then
-  /// resets those that only the destination has.
-  template <class Member, class Create>
-  void collection(Members<T, Member> const& members, Create const& create) {
+  /// Copies all that the filter does not hold back.
+  void copyAllBut(Ptr<AttributeFilter const> const& filter) {
+    changed_ |= context_->doCopyEntityAttrs(dest, src, path_, filter);
+  }
+  void copy(char const* attribute) {
+    changed_ |= context_->doCopyAttrByName(dest, src, path_, attribute);
+  }
+  /// Copies the source's members, making those that the destination lacks. Then resets those that
+  /// only the destination has.
+  template <class Member>
+  void copy(Members<T, Member> const& members) {
     members.each(*src, path_, [&](Ptr<Member> const& from, String8 const& path) {
       Name const& key = from->moxName();
       if (!members.find(*dest, key)) {
-        create(key);
-        changed = true;
+        members.create(*dest, key);
+        changed_ = true;
       }
-      if (Ptr<Member> const to = members.find(*dest, key)) entity(to, from, path);
+      if (Ptr<Member> const to = members.find(*dest, key)) copyEntity(to, from, path);
     });
     members.each(*dest, path_, [&](Ptr<Member> const& to, String8 const& path) {
       if (!members.find(*src, to->moxName())) reset(to, path);
@@ -102,23 +107,23 @@ class Copy {
   }
 
  private:
-  void entity(Ptr<Entity> const& to, Ptr<Entity const> const& from, String8 const& path) {
-    changed |= context_->doCopyEntity(to, from, path);
+  void copyEntity(Ptr<Entity> const& to, Ptr<Entity const> const& from, String8 const& path) {
+    changed_ |= context_->doCopyEntity(to, from, path);
   }
 
   template <class Port>
   void reset(Ptr<Port> const& port, String8 const& path) {
-    entity(port, Mox::make<Port>(port->moxName()), path);
+    copyEntity(port, Mox::make<Port>(port->moxName()), path);
   }
   void reset(Ptr<Input::MstiConfig> const& msti, String8 const& path) {
     auto const defaults = Input::MstiConfig::MstiConfigIs(msti->moxName(), msti->instanceId());
-    changed |= context_->doCopyAttrByName(msti, defaults, path, "bridgePriority");
+    changed_ |= context_->doCopyAttrByName(msti, defaults, path, "bridgePriority");
     resetAll(mstiPorts, *msti, path);
   }
   void reset(Ptr<Input::StpiConfig> const& stpi, String8 const& path) {
     auto const defaults = Input::StpiPortConfig::StpiPortConfigIs(stpi->moxName());
     stpiPorts.each(*stpi, path,
-                   [&](auto const& port, String8 const& at) { entity(port, defaults, at); });
+                   [&](auto const& port, String8 const& at) { copyEntity(port, defaults, at); });
     resetAll(mstis, *stpi, path);
   }
   template <class Owner, class Member>
@@ -126,65 +131,68 @@ class Copy {
     members.each(owner, path, [&](auto const& member, String8 const& at) { reset(member, at); });
   }
 
-  Ptr<Entity> const handler_;
   ValidPtr<EntityCopy> const context_;
   String8 const path_;
+  bool changed_ = false;
 };
 
-void holdBack(ValidPtr<AttributeFilter> const& filter, std::initializer_list<char const*> names) {
-  for (char const* const name : names) filter->attributeNameIs(name, true);
+char const* nameOf(char const* attribute) { return attribute; }
+template <class Owner, class Member>
+char const* nameOf(Members<Owner, Member> const& members) {
+  return members.name;
 }
+
+/// The body of the handler for entities of the type `T`. Its filter holds back the attributes
+/// `own`, which it copies itself, in that order and behind all others.
+template <class T, auto const&... own>
+struct Level {
+  static void initialize(ValidPtr<AttributeFilter> const& filter) {
+    (filter->attributeNameIs(nameOf(own), true), ...);
+  }
+
+  /// The last trace statement is `done` and the result.
+  template <class Handler>
+  static bool handleEntity(Handler& handler, Ptr<EntityCopy> const& ec, Ptr<Entity> const& dest,
+                           Ptr<Entity const> const& src, String8 path, char const* done) {
+    TRACE(1, "virtual bool " << Handler::moxTable.name
+                             << "::handleEntity(const Ptr&, const Ptr&, const PtrConst&, "
+                                "Mox::String)");
+    Ptr<Handler> const held(&handler);
+    Copy<T> run(ec, dest, src, std::move(path));
+    TRACE(3, "dest = " << run.dest->name() << " src = " << run.src->name());
+    run.copyAllBut(handler.filteredAttribute());
+    (run.copy(own), ...);
+    TRACE(3, done << run.changed());
+    return run.changed();
+  }
+};
+
+using Bridge = Level<Input::Config, ports, stpis, bridgeAddr>;
+using Stpi = Level<Input::StpiConfig, stpiPorts, mstis>;
+using Msti = Level<Input::MstiConfig, mstiPorts>;
 
 }  // namespace
 
-void StpConfigCopyHandler::initialize() {
-  holdBack(filteredAttributeIs(), {"portConfig", "stpiConfig", "bridgeAddr"});
-}
+void StpConfigCopyHandler::initialize() { Bridge::initialize(filteredAttributeIs()); }
+void StpiConfigCopyHandler::initialize() { Stpi::initialize(filteredAttributeIs()); }
+void MstiConfigCopyHandler::initialize() { Msti::initialize(filteredAttributeIs()); }
 
 bool StpConfigCopyHandler::handleEntity(Ptr<EntityCopy> const& ec, Ptr<Entity> const& dest,
                                         Ptr<Entity const> const& src, String8 path) {
-  TRACE(1,
-        "virtual bool Stp::StpConfigCopyHandler::handleEntity(const Ptr&, const Ptr&, "
-        "const PtrConst&, Mox::String)");
-  Copy<Input::Config> copy(*this, ec, dest, src, std::move(path));
-  copy.attributes(filteredAttribute());
-  copy.collection(ports, [&](Name const& key) { copy.dest->portConfigIs(key); });
-  copy.collection(stpis, [&](Name const& key) { copy.dest->stpiConfigIs(key); });
-  copy.attribute("bridgeAddr");
-  TRACE(3, "Done StpConfigCopyHandler::handleEntity, changed=" << copy.changed);
-  return copy.changed;
-}
-
-void StpiConfigCopyHandler::initialize() {
-  holdBack(filteredAttributeIs(), {"stpiPortConfig", "mstiConfig"});
+  return Bridge::handleEntity(*this, ec, dest, src, std::move(path),
+                              "Done StpConfigCopyHandler::handleEntity, changed=");
 }
 
 bool StpiConfigCopyHandler::handleEntity(Ptr<EntityCopy> const& ec, Ptr<Entity> const& dest,
                                          Ptr<Entity const> const& src, String8 path) {
-  TRACE(1,
-        "virtual bool Stp::StpiConfigCopyHandler::handleEntity(const Ptr&, const Ptr&, "
-        "const PtrConst&, Mox::String)");
-  Copy<Input::StpiConfig> copy(*this, ec, dest, src, std::move(path));
-  copy.attributes(filteredAttribute());
-  copy.collection(stpiPorts, [&](Name const& key) { copy.dest->stpiPortConfigIs(key); });
-  copy.collection(
-      mstis, [&](Name const& key) { copy.dest->mstiConfigIs(key, mstiNameToInstanceId(key)); });
-  TRACE(3, "Done StpiConfigCopyHandler::handleEntity, changed=" << copy.changed);
-  return copy.changed;
+  return Stpi::handleEntity(*this, ec, dest, src, std::move(path),
+                            "Done StpiConfigCopyHandler::handleEntity, changed=");
 }
-
-void MstiConfigCopyHandler::initialize() { holdBack(filteredAttributeIs(), {"mstiPortConfig"}); }
 
 bool MstiConfigCopyHandler::handleEntity(Ptr<EntityCopy> const& ec, Ptr<Entity> const& dest,
                                          Ptr<Entity const> const& src, String8 path) {
-  TRACE(1,
-        "virtual bool Stp::MstiConfigCopyHandler::handleEntity(const Ptr&, const Ptr&, "
-        "const PtrConst&, Mox::String)");
-  Copy<Input::MstiConfig> copy(*this, ec, dest, src, std::move(path));
-  copy.attributes(filteredAttribute());
-  copy.collection(mstiPorts, [&](Name const& key) { copy.dest->mstiPortConfigIs(key); });
-  TRACE(3, "Done MstiConfigCopyHandler::handleEntity,  changed=" << copy.changed);
-  return copy.changed;
+  return Msti::handleEntity(*this, ec, dest, src, std::move(path),
+                            "Done MstiConfigCopyHandler::handleEntity,  changed=");
 }
 
 }  // namespace Stp

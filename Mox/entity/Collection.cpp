@@ -1,7 +1,5 @@
 #include "Mox/entity/Collection.h"
 
-#include <vector>
-
 namespace Mox {
 
 void throwNameInUseException(String8 const& text) { throw NameInUseException(text); }
@@ -44,14 +42,18 @@ Ptr<MapMember> Collection::remove(Entity& owner, AttributeId id, void const* key
   return member && find(keyOf(*member)) != member.get() ? member : nullptr;
 }
 
+std::vector<Ptr<MapMember>> Collection::snapshot() const {
+  std::vector<Ptr<MapMember>> all;
+  all.reserve(members());
+  for (MapIterator at(*this); at; at.advance()) all.emplace_back(at.member());
+  return all;
+}
+
 template <class Remove>
 void Collection::removeEach(Entity& owner, Remove const& remove) {
   Ptr<Entity> const held(&owner);
   // The members are listed first: what reactors put in meanwhile stays.
-  std::vector<Ptr<MapMember>> all;
-  all.reserve(members());
-  for (MapIterator at(*this); at; at.advance()) all.emplace_back(at.member());
-  for (Ptr<MapMember>& member : all) {
+  for (Ptr<MapMember>& member : snapshot()) {
     if (find(keyOf(*member)) == member.get()) remove(*member);
     member = nullptr;  // each ends before the next one leaves
   }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "Mox/entity/Entity.h"
 #include "Mox/entity/NoKey.h"
 #include "Mox/type/Value.h"
@@ -36,6 +38,10 @@ class MOX_API Collection : public HashMapGeneric {
   static Collection& of(Entity& owner, MoxAttr const& attribute) {
     return *static_cast<Collection*>(attribute.field(&owner));
   }
+
+  /// The members that are there now, for a pass that calls reactors. Held, they keep their keys
+  /// whatever is removed meanwhile.
+  std::vector<Ptr<MapMember>> snapshot() const;
 
   /// Removes the member with that key; returns it, or null.
   Ptr<MapMember> remove(Entity& owner, AttributeId id, void const* key);

@@ -22,6 +22,13 @@ void needSameArguments(TypeTable const& type, Entity& member,
 
 }  // namespace
 
+MoxAttr const* EntityCollection::holderOf(Entity const& entity) {
+  // Not an override's answer: the row must be one of the parent's.
+  MoxAttr const* const row = entity.Entity::parentAttr().get();
+  if (!row) return nullptr;
+  return static_cast<EntityCollection&>(of(*entity.parent(), *row)).holds(entity) ? row : nullptr;
+}
+
 Ptr<Entity> EntityCollection::is(Entity& owner, AttributeId id, Name const& name,
                                  std::span<void const* const> arguments) {
   OwnerOperations const* const operations = ownerOperations();

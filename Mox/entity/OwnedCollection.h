@@ -10,6 +10,9 @@ namespace Mox {
 /// name or another argument of their constructor; only the collection knows which.
 class MOX_API EntityCollection : public Collection {
  public:
+  /// The collection that holds the entity, as a row of its parent's table; or null.
+  static MoxAttr const* holderOf(Entity const& entity);
+
   /// What every member is.
   virtual TypeTable const& memberTable() const = 0;
   virtual Entity* entityOf(MapMember const& member) const = 0;

@@ -26,11 +26,10 @@ String8 stepTo(Entity const& member, Entity& parent) {
   if (Ptr<Dir>(Ptr<Entity>(&parent))) return valueToStrep(member.moxName());
   TypeTable const& type = parent.fwkType()->table();
   Name name = member.moxName();
-  if (MoxAttr const* const row = type.find(member.parentAttrId());
-      row && row->kind == MoxAttr::Kind::owned) {
+  if (MoxAttr const* const row = EntityCollection::holderOf(member)) {
+    if (row->isSingle) return valueToStrep(row->name);
     auto const& members = static_cast<EntityCollection&>(Collection::of(parent, *row));
-    if (members.holds(member) && row->isSingle) return valueToStrep(row->name);
-    if (members.holds(member)) name = members.nameFor(members.keyFor(member));
+    name = members.nameFor(members.keyFor(member));
   }
   return valueToStrep(type.nameOf(member.parentAttrId())) + ", " + valueToStrep(name);
 }

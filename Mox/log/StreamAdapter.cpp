@@ -74,13 +74,12 @@ void MoxType::childAttrLogIs(Ptr<MoxAttr const> const& attribute, Ptr<PtrInterfa
                              Ptr<Out> const& log) const {
   MoxAttr const* const row = attribute ? table_.find(attribute->name) : nullptr;
   Ptr<Entity> const member(child);
-  Ptr<Entity> const owner = member ? member->parent() : nullptr;
-  if (!row || row->kind != MoxAttr::Kind::owned || !owner || !log) return;
-  if (!owner->fwkType()->table().isA(table_) || member->parentAttrId() != row->id) return;
-  auto const& members = static_cast<EntityCollection const&>(Collection::of(*owner, *row));
+  if (!row || !member || !log || EntityCollection::holderOf(*member) != row) return;
+  Ptr<Entity> const owner = member->parent();
   Ptr<StreamAdapter> const announcer = owner->moxNboAttrLogSa(log);
-  if (!announcer || !members.holds(*member)) return;
+  if (!announcer || !owner->fwkType()->table().isA(table_)) return;
 
+  auto const& members = static_cast<EntityCollection const&>(Collection::of(*owner, *row));
   bool const isAttached = member->moxNboAttrLogSa(log) != nullptr;
   member->moxNboAttrLogSaIs(announcer->flags() & StreamAdapter::inheritedFlagsMask(), 1, log,
                             announcer->msgChannelEntry().get());
