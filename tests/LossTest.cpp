@@ -402,6 +402,20 @@ TEST_F(Loss, AReplicaForgetsKeysThatCameAndWentUnheard) {
   expectInStep();
 }
 
+TEST_F(Loss, AFullReplicaRemovesAReferenceThatThePublisherCouldNotSendYet) {
+  auto const elsewhere = make<Stp::StpiConfig>("elsewhere");
+  auto const settings = instance->stpiPortConfigIs("Et1");
+  settings->mstiPortConfigIs(
+      InstanceId(1), elsewhere->mstiConfigIs("Mst1", InstanceId(1))->mstiPortConfigIs("Et1"));
+  start(narrow);
+  fill(*replica, *portCopy());
+  auto const copy = instanceCopy()->stpiPortConfig("Et1");
+  copy->mstiPortConfigIs(InstanceId(1), instanceCopy()->mstiConfig("Mst1")->mstiPortConfig("Et1"));
+  copy->mstiPortConfigDel(InstanceId(1));
+  sync();
+  EXPECT_FALSE(settings->mstiPortConfig(InstanceId(1)));
+}
+
 TEST_F(Loss, AMemberFollowsItsOwnersNewCopyWhileTheOldOneIsHeld) {
   auto const other = make<Stp::StpiConfig>("other");
   other->stpiPortConfigIs("Et1")->mstiPortConfigIs(

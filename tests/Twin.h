@@ -47,9 +47,9 @@ class Twin {
 
   /// Whether the end is the one writer of the attribute or key: the first that asks is. A log
   /// clears the non-destructing mark of a copy that it lets go, so only the publisher marks, and
-  /// only what it has made.
+  /// only what it has made, owners and all.
   bool claim(unsigned end, Entity& entity, Attribute const& attribute, void const* key) {
-    if (attribute.id == Entity::isNondestructingId && (end || facts_.at(&entity)->maker)) {
+    if (attribute.id == Entity::isNondestructingId && (end || facts_.at(&entity)->makers() != 1)) {
       return false;
     }
     Cell& cell = this->cell(entity, attribute, key);
@@ -159,6 +159,7 @@ class Twin {
     std::map<std::pair<Mox::AttributeId, std::string>, Cell> cells = {};
 
     bool isInOpenTree() const { return isOpen || (owner && owner->isInOpenTree()); }
+    Ends makers() const { return 1u << maker | (owner ? owner->makers() : 0); }
     Ends releasers() const { return releasedBy | (owner ? owner->releasers() : 0); }
   };
 

@@ -51,8 +51,7 @@ void CollectionDebt::oweWalk() {
 }
 
 void CollectionDebt::limitRemovals() {
-  constexpr std::uint32_t most = 1000;
-  if (keys.members() <= members.members() + most) return;
+  if (!owesManyRemovals()) return;
   for (MapIterator at(keys); at; at.advance()) {
     void const* const key = keys.keyOf(*at.member());
     if (!members.find(key)) keys.del(key);

@@ -92,6 +92,7 @@ class CollectionDebt {
 
   /// Whether the state of the key is going to be written.
   bool willWrite(void const* key) const;
+  bool owesManyRemovals() const { return keys.members() > members.members() + 1000; }
   bool hasWork() const;
   bool empty() const { return walk == Walk::none && keys.members() == 0; }
 

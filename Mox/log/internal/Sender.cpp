@@ -81,7 +81,9 @@ void Sender::oweKey(Binding& binding, MoxAttr const& attribute, void const* key)
   CollectionDebt& debt = binding.debtsIs().collectionIs(attribute, binding.collection(attribute));
   MapMember const* const member = debt.members.find(key);
   KeyDebt const* const earlier = debt.keys[key];
-  if (earlier && earlier->isNewToPeer && !member) return binding.paid(attribute, key);
+  // Under a key that is new here, the announcer may have a reference that it cannot send yet.
+  bool const mayForget = attribute.kind != MoxAttr::Kind::references || debt.owesManyRemovals();
+  if (earlier && earlier->isNewToPeer && !member && mayForget) return binding.paid(attribute, key);
   KeyDebt& owed = debt.owe(key);
   if (!earlier && member && member->moxIsNew()) {
     owed.isNewToPeer = !conflicts_.isUnread(binding, attribute, key) &&
