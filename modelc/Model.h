@@ -5,7 +5,7 @@
 
 #include <deque>
 
-#include "modelc/Syntax.h"
+#include "modelc/read/Syntax.h"
 
 namespace modelc {
 

@@ -6,7 +6,7 @@
 #include <iostream>
 #include <sstream>
 
-#include "modelc/Writer.h"
+#include "modelc/write/Writer.h"
 
 namespace {
 

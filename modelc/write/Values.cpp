@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "modelc/Writer.h"
+#include "modelc/write/Writer.h"
 
 namespace modelc {
 

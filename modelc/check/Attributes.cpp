@@ -1,6 +1,6 @@
 // The attributes of one type together: their names and their numbers.
 
-#include "modelc/Attributes.h"
+#include "modelc/check/Attributes.h"
 
 namespace modelc {
 

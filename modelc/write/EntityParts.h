@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modelc/Writer.h"
+#include "modelc/write/Writer.h"
 
 namespace modelc {
 

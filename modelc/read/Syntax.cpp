@@ -1,4 +1,4 @@
-#include "modelc/Syntax.h"
+#include "modelc/read/Syntax.h"
 
 #include <algorithm>
 #include <sstream>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modelc/TypeIndex.h"
+#include "modelc/check/TypeIndex.h"
 
 namespace modelc {
 

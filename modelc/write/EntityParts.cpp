@@ -1,6 +1,6 @@
 // The C++ of an entity's attributes, kind by kind.
 
-#include "modelc/EntityParts.h"
+#include "modelc/write/EntityParts.h"
 
 #include <cctype>
 

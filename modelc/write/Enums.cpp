@@ -1,4 +1,4 @@
-#include "modelc/Writer.h"
+#include "modelc/write/Writer.h"
 
 namespace modelc {
 

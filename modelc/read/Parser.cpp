@@ -4,7 +4,7 @@
 #include <sstream>
 #include <utility>
 
-#include "modelc/Syntax.h"
+#include "modelc/read/Syntax.h"
 
 namespace modelc {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "modelc/Attributes.h"
+#include "modelc/check/Attributes.h"
 
 namespace modelc {
 

@@ -2,7 +2,7 @@
 
 #include <cctype>
 
-#include "modelc/EntityParts.h"
+#include "modelc/write/EntityParts.h"
 
 namespace modelc {
 

@@ -1,4 +1,4 @@
-#include "modelc/Literals.h"
+#include "modelc/check/Literals.h"
 
 #include <cctype>
 #include <sstream>

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <set>
 
-#include "modelc/Writer.h"
+#include "modelc/write/Writer.h"
 
 namespace modelc {
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "modelc/Attributes.h"
-#include "modelc/Literals.h"
+#include "modelc/check/Attributes.h"
+#include "modelc/check/Literals.h"
 
 namespace modelc {
 

@@ -1,4 +1,4 @@
-#include "modelc/TypeIndex.h"
+#include "modelc/check/TypeIndex.h"
 
 namespace modelc {
 
