@@ -42,6 +42,9 @@ class PartsWriter {
   void addMembers(Attribute const& attribute, Fields const& names, char const* members,
                   char const* operations);
   void addHandlers(Attribute const& attribute, Fields const& names);
+  bool isOverridable(Attribute const& attribute) const {
+    return type_.virtualSetters && !attribute.notVirtual;
+  }
   void startParagraph() { parts_.operations = paragraph(parts_.operations); }
 
   Type const& type_;
@@ -61,10 +64,8 @@ EntityParts PartsWriter::write() {
 
 void PartsWriter::write(Attribute const& attribute) {
   if (attribute.kind == Kind::action) return writeAction(attribute);
-  bool const isVirtual = type_.virtualSetters && !attribute.notVirtual;
   Fields const names = with({{"Name", capital(attribute.name)},
-                             {"virtual", isVirtual ? "virtual " : ""},
-                             {"isVirtual", isVirtual ? ", true" : ""},
+                             {"virtual", isOverridable(attribute) ? "virtual " : ""},
                              {"key", attribute.key.cpp},
                              {"Key", attribute.key ? attribute.key.parameter() : ""}},
                             fieldsOf(type_, attribute));
@@ -113,7 +114,7 @@ void PartsWriter::writeSetting(Attribute const& attribute, Fields const& names) 
   std::string row = attribute.local    ? "localRow<&@class@::@name@_>"
                     : attribute.unsent ? "unsentRow<&@class@::@name@_, &@class@::@set@>"
                                        : "settingRow<&@class@::@name@_, &@class@::@set@>";
-  row += R"(("@name@", @id@@isVirtual@))";
+  row = markedIf(isOverridable(attribute), "virtualRow", row + R"(("@name@", @id@))");
   parts_.addRow(markedIf(attribute.unreported, "unreportedRow", row), names);
 }
 

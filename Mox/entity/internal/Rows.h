@@ -46,10 +46,8 @@ inline constexpr ValueOps valueOps<Ptr<T>> = {
 /// A setting of an entity. Its setter is called as everyone calls it, so that checks and overrides
 /// hold.
 template <auto Field, auto Setter>
-constexpr MoxAttr settingRow(char const* name, AttributeId id, bool isVirtual = false) {
-  MoxAttr row = memberRow<Field, Setter>(name, id, false);
-  row.isVirtual = isVirtual;
-  return row;
+constexpr MoxAttr settingRow(char const* name, AttributeId id) {
+  return memberRow<Field, Setter>(name, id, false);
 }
 
 /// A value that the constructor fixes.
@@ -80,17 +78,16 @@ inline constexpr MoxAttr keyRow = markRow(MoxAttr::Mark::key,
 
 /// What attribute logs do not carry and reflection only reads.
 template <auto Field>
-constexpr MoxAttr localRow(char const* name, AttributeId id, bool isVirtual = false) {
+constexpr MoxAttr localRow(char const* name, AttributeId id) {
   MoxAttr row = memberRow<Field>(name, id, false);
   row.kind = MoxAttr::Kind::local;
-  row.isVirtual = isVirtual;
   return row;
 }
 
 /// A setting that attribute logs do not know.
 template <auto Field, auto Setter>
-constexpr MoxAttr unsentRow(char const* name, AttributeId id, bool isVirtual = false) {
-  MoxAttr row = settingRow<Field, Setter>(name, id, isVirtual);
+constexpr MoxAttr unsentRow(char const* name, AttributeId id) {
+  MoxAttr row = settingRow<Field, Setter>(name, id);
   row.kind = MoxAttr::Kind::unsent;
   return row;
 }
@@ -138,7 +135,7 @@ constexpr MoxAttr ownedRow(char const* name, AttributeId id) {
   return collectionRow<Field>(name, id, MoxAttr::Kind::owned);
 }
 
-/// The row of a collection or an action whose operations derived types may override.
+/// The row of an attribute or an action whose operations derived types may override.
 constexpr MoxAttr virtualRow(MoxAttr row) {
   row.isVirtual = true;
   return row;
