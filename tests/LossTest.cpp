@@ -3,11 +3,9 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <sstream>
-
-#include "Mox/base/Trace.h"
 #include "tests/Heap.h"
 #include "tests/LogFixture.h"
+#include "tests/Traced.h"
 
 namespace {
 
@@ -24,12 +22,6 @@ using Mode = Modes::PortMode;
 /// Reads null once its entity has ended.
 struct Witness : Mox::Entity::NotifieeConst {
   Witness() { isWeakReferenceIs(true); }
-};
-
-/// Collects what the library traces while it lives.
-struct Trace : std::ostringstream {
-  Trace() { Mox::traceStreamIs(this); }
-  ~Trace() override { Mox::traceStreamIs(nullptr); }
 };
 
 class Loss : public test::LogTest {
@@ -237,7 +229,7 @@ TEST_F(Loss, WhatOneLogReceivesConfirmsNothingOnAnother) {
 }
 
 TEST_F(Loss, ADirectoryInAPublishedOneIsTraced) {
-  Trace trace;
+  test::Traced trace;
   published->entityIs(make<Mox::Dir>("inner"));
   Connection alone(published, nullptr);
   written(alone);

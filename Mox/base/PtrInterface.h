@@ -100,8 +100,7 @@ class MOX_API PtrInterface : public VFPtrInterface {
 
   mutable RefCount references_{1};
   mutable bool markedForDeletion_ = false;
-  mutable bool told_ =
-      false;  // `zeroReferencesIs` was called, and is not called again for this end
+  mutable bool told_ = false;  // `zeroReferencesIs` is called once for each end
   bool nondestructing_ = false;
 };
 
