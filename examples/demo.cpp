@@ -70,8 +70,9 @@ struct BridgeWatch : Stp::Config::Notifiee {
     }
   }
   void onStpiConfig(Mox::Name key) override {
-    if (notifier()->stpiConfig(key))
+    if (notifier()->stpiConfig(key)) {
       std::cout << name() << " has the instance " << key << std::endl;
+    }
   }
   void onPortConfig(Mox::Name key) override {
     ports[key] = Mox::watch<PortWatch>(notifier()->portConfig(key));

@@ -57,8 +57,9 @@ class Adapters : public LogTest {
     auto const filler = make<Stp::MstiPortConfig>("filler");
     filler->moxNboAttrLogSaIs(Adapter::weak, 0, second.out(), nullptr);
     while (second.hasRoom()) filler->enabledNonceIs(filler->enabledNonce() + 1);
-    while (publisher->hasRoom())
+    while (publisher->hasRoom()) {
       busy->mcheckVerIs(static_cast<std::uint16_t>(busy->mcheckVer() + 1));
+    }
   }
 
   Ptr<Out> const& log() const { return publisher->out(); }

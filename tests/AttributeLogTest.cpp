@@ -83,8 +83,9 @@ TEST_F(AttributeLog, OwesChangesWithoutRoomAndWritesTheLatestValueOnce) {
   sync();
   port->portHelloTimeIs(3);  // fills the log
   for (std::uint32_t hello : {4, 5, 6}) port->portHelloTimeIs(hello);
-  for (int i = 0; i < 3; ++i)
+  for (int i = 0; i < 3; ++i) {
     modes->portModeIs("k", i % 2 ? PortMode::normal : PortMode::forceForwarding);
+  }
   modes->portModeDel("k");
 
   std::vector<std::pair<Mox::AttributeId, unsigned char>> log;

@@ -196,8 +196,9 @@ TEST_F(BridgeLog, AnotherProcessTellsWhetherARestartIsRecent) {
     published->entityIs(one);
   }
   Connection connection(published, nullptr);
-  for (int round = 0; round < 1000 && !connection.toSend().empty(); ++round)
+  for (int round = 0; round < 1000 && !connection.toSend().empty(); ++round) {
     connection.pump(sockets[0]);
+  }
   shutdown(sockets[0], SHUT_WR);
   int result = 0;
   waitpid(child, &result, 0);

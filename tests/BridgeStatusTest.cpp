@@ -95,8 +95,9 @@ TEST(BridgeStatus, TypesHaveTheirAttributesAndDefaults) {
     ASSERT_NE(type, nullptr) << name;
     Ptr<Mox::Entity> const entity = type->table().make("new", arguments);
     std::vector<std::string> found;
-    for (MoxAttr const& attribute : type->table().attributes)
+    for (MoxAttr const& attribute : type->table().attributes) {
       found.push_back(line(*entity, attribute));
+    }
     EXPECT_EQ(found, expected) << name;
   }
   EXPECT_EQ(Stp::ProtoStatus::RunModeInstance(1u), Stp::ProtoStatus::RunMode::runModeMstp);

@@ -248,8 +248,9 @@ TEST(MapIterator, VisitsMembersInTheOrderOfTheirReversedHashes) {
   // "costarring" and "liquid" have the same hash, so their text decides.
   ASSERT_EQ(String8("costarring").hash(), String8("liquid").hash());
   Ptr<PortModeConfig> const modes = portModeConfigFactory("modes");
-  for (char const* const key : {"liquid", "costarring", ""})
+  for (char const* const key : {"liquid", "costarring", ""}) {
     modes->portModeIs(key, PortMode::normal);
+  }
   Modes const& map = modes->portMode();
   Modes::Iterator const pair(map, "costarring");
   Modes::Iterator next = pair;

@@ -37,15 +37,17 @@ class Comparison {
 
   void compare(Entity& expected, Entity& actual, std::string const& where) {
     auto const [pair, isNew] = pairs_.emplace(&expected, &actual);
-    if (pair->second != &actual)
+    if (pair->second != &actual) {
       differ(where, "the target of the other references", "a second one");
+    }
     if (!isNew) return;
     Mox::TypeTable const& table = expected.fwkType()->table();
     if (&table != &actual.fwkType()->table()) {
       return differ(where, table.name, actual.fwkType()->table().name);
     }
-    if (&expected != &expected_)
+    if (&expected != &expected_) {
       differ(where + ".name", expected.name().data(), actual.name().data());
+    }
     table.forEach([&](Mox::MoxAttr const& attribute) {
       if (isPointer(attribute)) {
         if (isOpen(expected, attribute, nullptr)) return;
@@ -119,8 +121,9 @@ class Comparison {
 
   static std::string text(Mox::Dir const& side, Entity const* target) {
     if (!target) return "absent";
-    if (!target->parent())
+    if (!target->parent()) {
       return std::string("-> '") + target->name().data() + "' without an owner";
+    }
     if (!isWithin(*target, side)) return "absent";
     Mox::String8 const way = Mox::valueToStrepOfRawPtr(target);
     return "-> " +

@@ -141,12 +141,14 @@ TEST(CopyHandler, TheTextOfAReferenceLeadsThroughSingleChildren) {
 TEST(CopyHandler, ItsQueueGoesByNumber) {
   auto const handler = Stp::stpConfigCopyHandlerFactory();
   EXPECT_EQ(handler->postAttributeCopyDeq(), nullptr);
-  for (std::uint32_t const index : {4, 3})
+  for (std::uint32_t const index : {4, 3}) {
     handler->postAttributeCopyIs(index, nullptr, nullptr, "", "");
+  }
   EXPECT_THROW(handler->postAttributeCopyIs(3, handler, nullptr, "", ""), Mox::NameInUseException);
   EXPECT_EQ(handler->postAttributeCopyEnq(handler, nullptr, "p", "a")->index(), 5u);
-  for (std::uint32_t const index : {3, 4, 5})
+  for (std::uint32_t const index : {3, 4, 5}) {
     EXPECT_EQ(handler->postAttributeCopyDeq()->index(), index);
+  }
   handler->postAttributeCopyIs(UINT32_MAX, nullptr, nullptr, "", "");
   EXPECT_THROW(handler->postAttributeCopyEnq(nullptr, nullptr, "", ""), Mox::RangeException);
 }

@@ -91,8 +91,9 @@ class Visit {
       if (!attribute.argument) return;
       void* const value = arguments_.emplace_back(*attribute.type).get();
       random_.fill(*attribute.type, value);
-      if (attribute.type->target)
+      if (attribute.type->target) {
         attribute.type->targetIs(value, newEntity(attribute.type->table()).get());
+      }
       arguments.push_back(value);
     });
     Ptr<Entity> const entity = table.make("one", arguments.data());

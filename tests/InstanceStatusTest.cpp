@@ -169,8 +169,9 @@ TEST(StpStatus, NumbersItsEnumerators) {
   };
   for (auto const& [type, expected] : cases) {
     std::string found;
-    for (MoxAttr const& row : type->table().attributes)
+    for (MoxAttr const& row : type->table().attributes) {
       found += std::to_string(row.id) + " " + row.name + " ";
+    }
     EXPECT_EQ(found, expected);
   }
 }

@@ -229,8 +229,9 @@ void forTree(Mox::Entity& entity, Visit&& visit) {
   entity.fwkType()->table().forEach([&](Mox::MoxAttr const& attribute) {
     if (attribute.kind != Mox::MoxAttr::Kind::owned) return;
     auto& members = static_cast<Mox::EntityCollection&>(Mox::Collection::of(entity, attribute));
-    for (Mox::MapIterator at(members); at; at.advance())
+    for (Mox::MapIterator at(members); at; at.advance()) {
       forTree(*members.entityOf(*at.member()), visit);
+    }
   });
 }
 
@@ -238,8 +239,9 @@ void forTree(Mox::Entity& entity, Visit&& visit) {
 inline void breakCircles(Mox::Entity& entity) {
   Mox::Ptr<Mox::Entity> const held(&entity);
   entity.fwkType()->table().forEach([&](Mox::MoxAttr const& attribute) {
-    if (refers(entity, attribute))
+    if (refers(entity, attribute)) {
       Mox::Collection::of(entity, attribute).delAll(entity, attribute.id);
+    }
   });
 }
 
@@ -303,8 +305,9 @@ class Arguments {
       if (!argument.argument) return;
       random.fillKey(*argument.type, values_.emplace_back(*argument.type).get());
       all_.push_back(values_.back().get());
-      if (isPointer(argument) && random.oneIn(2))
+      if (isPointer(argument) && random.oneIn(2)) {
         pointers_.emplace_back(argument.type, values_.back().get());
+      }
     });
   }
   /// The type that those of its pointers need which are not to be null; null if there are none.

@@ -130,8 +130,9 @@ void Entity::deliver(AttributeId id, void const* key) {
   for (NotifieeConst* reactor = firstReactor_; reactor; reactor = reactor->next_) {
     if (Ptr<NotifieeConst> one = reactor->ifItHears(id)) *end++ = std::move(one);
   }
-  for (Ptr<NotifieeConst>* next = first; next != end; ++next)
+  for (Ptr<NotifieeConst>* next = first; next != end; ++next) {
     tell(std::exchange(*next, {}), id, key);
+  }
 }
 
 [[gnu::always_inline]] inline void Entity::tell(Ptr<NotifieeConst> const& reactor, AttributeId id,

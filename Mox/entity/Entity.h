@@ -53,6 +53,7 @@ class MOX_API Entity : public MapMember {
   virtual Ptr<Entity> parent() { return std::as_const(*this).parent(); }
   virtual void parentIs(Ptr<Entity> const& parent);
   /// Called with the new parent, or null, after it has changed and before the reactors hear of it.
+  /// It must raise nothing, or they and the replicas would not hear.
   virtual void handleParent(Ptr<Entity> const&) {}
   /// The parent's attribute that holds it; null without a parent.
   virtual Ptr<MoxAttr const> parentAttr() const;

@@ -18,8 +18,9 @@ void Entity::NotifieeConst::notifierIs(Ptr<PtrInterface const> const& notifier) 
   Ptr<Entity const> const given(notifier);
   TypeTable const& watched = moxWatchedType();
   TypeTable const* topmost = &watched;
-  while (topmost != &Entity::moxTable && topmost->base != &Entity::moxTable)
+  while (topmost != &Entity::moxTable && topmost->base != &Entity::moxTable) {
     topmost = topmost->base;
+  }
   TypeTable const* const type = given ? &given->fwkType()->table() : nullptr;
   Entity* const entity = type && type->isA(*topmost) ? const_cast<Entity*>(given.get()) : nullptr;
   if (entity == notifier_) return;

@@ -41,10 +41,10 @@ Ptr<Entity> makeEntity(Name const& name, void const* const* arguments) {
 /// The same for a type without a name.
 template <class T, class... Args>
 Ptr<Entity> makeNameless(Name const&, void const* const* arguments) {
-  return [&]<std::size_t... i>(std::index_sequence<i...>) {
+  auto const with = [&]<std::size_t... i>(std::index_sequence<i...>) {
     return make<T>(*static_cast<Args const*>(arguments[i])...);
-  }
-  (std::index_sequence_for<Args...>());
+  };
+  return with(std::index_sequence_for<Args...>());
 }
 
 }  // namespace Mox

@@ -185,8 +185,9 @@ Lines wantedRecord() {
 
 Lines wantedNodes() {
   Lines names;
-  for (Lines const& file : expected::nameNodes())
+  for (Lines const& file : expected::nameNodes()) {
     names.insert(names.end(), file.begin(), file.end());
+  }
   return names;
 }
 
