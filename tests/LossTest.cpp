@@ -408,6 +408,29 @@ TEST_F(Loss, AFullReplicaRemovesAReferenceThatThePublisherCouldNotSendYet) {
   EXPECT_FALSE(settings->mstiPortConfig(InstanceId(1)));
 }
 
+// The replica announces the holder. Its reference stays with a copy that is not found again.
+TEST_F(Loss, AReferenceToADetachedTargetGoesWhenThatLeavesTheTree) {
+  for (bool const leavesFirst : {true, false}) {
+    SCOPED_TRACE(leavesFirst);
+    instance->stpiPortConfigDel("Et1");
+    start();
+    auto const held = instanceCopy()->mstiConfig("Mst1");
+    instanceCopy()->stpiPortConfigIs("Et1")->mstiPortConfigIs(InstanceId(1),
+                                                              held->mstiPortConfig("Et1"));
+    sync();
+    auto const adapter = instance->mstiConfig("Mst1")->moxNboAttrLogSaDel(publisher->out());
+    if (!leavesFirst) {
+      sync();
+      EXPECT_TRUE(instance->stpiPortConfig("Et1")->mstiPortConfig(InstanceId(1)));
+    }
+    instanceCopy()->mstiConfigDel("Mst1");
+    sync();
+    adapter->doRemountSelf(publisher->out());
+    sync();
+    expectInStep();
+  }
+}
+
 TEST_F(Loss, AMemberFollowsItsOwnersNewCopyWhileTheOldOneIsHeld) {
   auto const other = make<Stp::StpiConfig>("other");
   other->stpiPortConfigIs("Et1")->mstiPortConfigIs(

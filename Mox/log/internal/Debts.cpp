@@ -32,7 +32,7 @@ void KeyDebt::weigh(std::size_t bytes) {
 KeyDebt& CollectionDebt::owe(void const* key) {
   KeyDebt* const known = keys[key];
   KeyDebt& debt = known ? *known : keys.add(key, *this);
-  debt.isToldGone = false;
+  debt.isToldGone = debt.isSpared = false;
   debt.lostId = 0;
   debt.wake();
   return debt;

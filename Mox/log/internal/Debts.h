@@ -61,8 +61,9 @@ class KeyDebt final : public KeyEntry, public Link {
   /// Counts it among the answers to refused records.
   void weigh(std::size_t bytes);
 
-  bool isExpected = false;   // what it waits for is going to be announced
-  bool isToldGone = false;   // the peer has nothing under the key meanwhile
+  bool isExpected = false;  // what it waits for is going to be announced
+  bool isToldGone = false;  // the peer has nothing under the key meanwhile
+  bool isSpared = false;    // or it has a detached target, and is not told so while that may return
   bool isNewToPeer = false;  // the peer has never had the key
   EntityId lostId = 0;       // not its state is owed, but the request to repeat a record
 

@@ -142,8 +142,10 @@ void Lifetimes::oweReferences() {
         if (!isMissed) continue;
         CollectionDebt& debt = holder.debtsIs().collectionIs(attribute, all);
         void const* const key = all.keyOf(*at.member());
-        // Should the target get no new id, the peer keeps what it has: nothing, or a detached copy.
-        if (!debt.keys[key]) debt.owe(key).isToldGone = true;
+        if (debt.keys[key]) continue;
+        // Until the target has a new id, the peer keeps what it has: nothing, or a detached copy.
+        KeyDebt& owed = debt.owe(key);
+        owed.isToldGone = owed.isSpared = true;
       }
       return false;
     });

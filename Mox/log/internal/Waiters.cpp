@@ -19,7 +19,7 @@ class Waiters::Waiter : public Entity::NotifieeConst {
   void onParent() override { moved(); }
   void notifierGone() override { moved(); }
   void moved() {
-    if (holdsAwaited) of_.doubt();
+    if (holdsAwaited) of_.isInDoubt_ = of_.hasOwnerMoved_ = true;
     // A key that has to wait on tells the peer again. A follower may have passed over the answer to
     // the first time, which was a refusal, while the target had an owner.
     while (KeyDebt* const debt = debts.front()) {
@@ -45,7 +45,8 @@ void Waiters::wait(KeyDebt& debt, Entity& awaited) {
   debt.setAside();
   waiterFor(awaited).debts.push(debt);
   debt.isExpected = isExpected(awaited);
-  if (!debt.isExpected) return;
+  if (debt.isSpared && !mayReturn(awaited)) debt.isSpared = debt.isToldGone = false;
+  if (!debt.isExpected && !debt.isSpared) return;
   for (Ptr<Entity> at = awaited.parent(); at && !table_.named(*at); at = at->parent()) {
     waiterFor(*at).holdsAwaited = true;
   }
@@ -64,6 +65,14 @@ bool Waiters::isExpected(Entity& entity) const {
   return false;
 }
 
+bool Waiters::mayReturn(Entity& entity) const {
+  for (Ptr<Entity> at(&entity); at; at = at->parent()) {
+    Place const place = table_.placeOf(*at);
+    if (place && place.owner->entityId()) return true;
+  }
+  return false;
+}
+
 void Waiters::wakeAndForget(Entity const& entity) {
   auto const found = waiters_.find(&entity);
   if (found == waiters_.end()) return;
@@ -75,11 +84,13 @@ void Waiters::wakeAndForget(Entity const& entity) {
 
 void Waiters::wakeExpecting() {
   isInDoubt_ = false;
+  bool const hasOwnerMoved = std::exchange(hasOwnerMoved_, false);
   for (auto const& [entity, waiter] : waiters_) {
     Chain<KeyDebt> all;
     all.append(waiter->debts);
     while (KeyDebt* const debt = all.front()) {
-      debt->isExpected ? debt->wake() : waiter->debts.push(*debt);
+      bool const looksAgain = debt->isExpected || (debt->isSpared && hasOwnerMoved);
+      looksAgain ? debt->wake() : waiter->debts.push(*debt);
     }
   }
 }

@@ -31,12 +31,16 @@ class Waiters {
   class Waiter;
 
   bool isExpected(Entity& entity) const;
+  /// Whether an owner on the log holds it, or something above it, so that it may be announced
+  /// again.
+  bool mayReturn(Entity& entity) const;
   void wakeAndForget(Entity const& entity);
   void wakeExpecting();
 
   AdapterTable const& table_;
   std::unordered_map<Entity const*, Ptr<Waiter>> waiters_;
   bool isInDoubt_ = false;
+  bool hasOwnerMoved_ = false;  // of an awaited entity, since the last doubt was resolved
 };
 
 }  // namespace Mox::NboAttrLog
