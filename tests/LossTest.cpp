@@ -410,10 +410,12 @@ TEST_F(Loss, AFullReplicaRemovesAReferenceThatThePublisherCouldNotSendYet) {
 
 // The replica announces the holder. Its reference stays with a copy that is not found again.
 TEST_F(Loss, AReferenceToADetachedTargetGoesWhenThatLeavesTheTree) {
-  for (bool const leavesFirst : {true, false}) {
-    SCOPED_TRACE(leavesFirst);
+  // With little room the ends of target and owner arrive one by one.
+  for (auto const& [leavesFirst, options] :
+       {std::pair(true, narrow), {false, {}}, {false, narrow}}) {
+    SCOPED_TRACE(testing::Message() << leavesFirst << ' ' << options.room);
     instance->stpiPortConfigDel("Et1");
-    start();
+    start(options);
     auto const held = instanceCopy()->mstiConfig("Mst1");
     instanceCopy()->stpiPortConfigIs("Et1")->mstiPortConfigIs(InstanceId(1),
                                                               held->mstiPortConfig("Et1"));

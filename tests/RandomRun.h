@@ -430,11 +430,9 @@ class RandomRun {
     if (!adapter) return;
     // An owner or a reference that the replica announces would bring the entity back, in the state
     // that it has there.
-    if (hasTwin() &&
-        (!announcesOwner(log, *adapter->moxNotifierEntity()) || followsReferences(log)))
-      return;
-    tell(ends_[0], "detaches ", adapter->moxNotifierEntity()->fullName(), " from ",
-         end.dir->name());
+    Entity const& entity = *adapter->moxNotifierEntity();
+    if (hasTwin() && (!announcesOwner(log, entity) || followsReferences(log))) return;
+    tell(ends_[0], "detaches ", entity.fullName(), " from ", end.dir->name());
     adapter->doRemountSelf(nullptr);
     end.detached.push_back(adapter);
     if (random_.oneIn(2)) attachAgain(end);

@@ -19,7 +19,7 @@ class Waiters::Waiter : public Entity::NotifieeConst {
   void onParent() override { moved(); }
   void notifierGone() override { moved(); }
   void moved() {
-    if (holdsAwaited) of_.isInDoubt_ = of_.hasOwnerMoved_ = true;
+    if (std::exchange(holdsAwaited, false)) of_.isInDoubt_ = of_.hasOwnerMoved_ = true;
     // A key that has to wait on tells the peer again. A follower may have passed over the answer to
     // the first time, which was a refusal, while the target had an owner.
     while (KeyDebt* const debt = debts.front()) {
@@ -47,7 +47,9 @@ void Waiters::wait(KeyDebt& debt, Entity& awaited) {
   debt.isExpected = isExpected(awaited);
   if (debt.isSpared && !mayReturn(awaited)) debt.isSpared = debt.isToldGone = false;
   if (!debt.isExpected && !debt.isSpared) return;
-  for (Ptr<Entity> at = awaited.parent(); at && !table_.named(*at); at = at->parent()) {
+  for (Ptr<Entity> at = awaited.parent(); at; at = at->parent()) {
+    // The owners of a detached target lose their ids after it.
+    if (table_.named(*at) && !debt.isSpared) break;
     waiterFor(*at).holdsAwaited = true;
   }
 }
@@ -68,18 +70,19 @@ bool Waiters::isExpected(Entity& entity) const {
 bool Waiters::mayReturn(Entity& entity) const {
   for (Ptr<Entity> at(&entity); at; at = at->parent()) {
     Place const place = table_.placeOf(*at);
-    if (place && place.owner->entityId()) return true;
+    if (place && place.owner->isDirectory()) return true;
   }
   return false;
 }
 
-void Waiters::wakeAndForget(Entity const& entity) {
+void Waiters::wakeKeys(Entity const& entity) {
   auto const found = waiters_.find(&entity);
   if (found == waiters_.end()) return;
-  Ptr<Waiter> const waiter = std::move(found->second);
+  Ptr<Waiter> const waiter = found->second;
+  while (KeyDebt* const debt = waiter->debts.front()) debt->wake();
+  if (waiter->holdsAwaited && !table_.named(entity)) return;  // it may still leave its collection
   waiters_.erase(found);
   waiter->notifierIs(nullptr);
-  while (KeyDebt* const debt = waiter->debts.front()) debt->wake();
 }
 
 void Waiters::wakeExpecting() {

@@ -17,7 +17,7 @@ class Waiters {
   void wait(KeyDebt& debt, Entity& awaited);
   /// The entity has got an id, or has lost one.
   void wake(Entity const& entity) {
-    if (!waiters_.empty()) wakeAndForget(entity);
+    if (!waiters_.empty()) wakeKeys(entity);
   }
   /// Something that was going to be announced may not be after all.
   void doubt() { isInDoubt_ = !waiters_.empty(); }
@@ -31,10 +31,9 @@ class Waiters {
   class Waiter;
 
   bool isExpected(Entity& entity) const;
-  /// Whether an owner on the log holds it, or something above it, so that it may be announced
-  /// again.
+  /// Whether it is in the tree of one of the log's directories, where it can be found again.
   bool mayReturn(Entity& entity) const;
-  void wakeAndForget(Entity const& entity);
+  void wakeKeys(Entity const& entity);
   void wakeExpecting();
 
   AdapterTable const& table_;
