@@ -433,6 +433,24 @@ TEST_F(Loss, AReferenceToADetachedTargetGoesWhenThatLeavesTheTree) {
   }
 }
 
+// One replica's write puts a member back, while another one's removal of it is on its way.
+TEST_F(Loss, ALateRemovalSparesAMemberThatWasPutBack) {
+  start();
+  auto const third = make<Mox::Dir>("third");
+  Connection second(published, nullptr), other(nullptr, third);
+  sync(second, other);
+  auto const original = instance->mstiConfigDel("Mst1");
+  instance->mstiConfigIs("Mst1", InstanceId(1));
+  instance->mstiConfigDel("Mst1");
+  auto const copy = instanceCopy()->mstiConfigDel("Mst1");
+  Ptr<Stp::StpiConfig>(third->entity("Mst"))->mstiConfigNotify("Mst1");
+  deliver(other, second);
+  ASSERT_EQ(instance->mstiConfig("Mst1"), original);
+  sync();
+  EXPECT_EQ(instance->mstiConfig("Mst1"), original);
+  expectInStep();
+}
+
 TEST_F(Loss, AMemberFollowsItsOwnersNewCopyWhileTheOldOneIsHeld) {
   auto const other = make<Stp::StpiConfig>("other");
   other->stpiPortConfigIs("Et1")->mstiPortConfigIs(

@@ -480,15 +480,24 @@ class RandomRun {
 
   bool carry(End& end, Wire& wire, std::size_t sent, std::size_t received) {
     bool const hasSent = wire.send(sent);
-    isReceiving_ = true;
-    bool const hasReceived = wire.receive(received);
-    isReceiving_ = false;
-    if (scenario_.hasCircles) {
-      // They may form a circle that nothing else leads to.
-      End& receiver = &wire == &end.link->down ? end : ends_[end.above];
+    if (!scenario_.hasCircles) return receive(wire, received) || hasSent;
+    // Orphans may form a circle that nothing else leads to, and the next record may end their ids.
+    End& receiver = &wire == &end.link->down ? end : ends_[end.above];
+    bool hasReceived = false;
+    while (std::size_t const part =
+               std::min<std::size_t>(received, Mox::NboAttrLog::MsgHeader::size)) {
+      if (!receive(wire, part)) break;
+      received -= part;
+      hasReceived = true;
       for (Ptr<Entity> const& orphan : wire.orphans()) watch(receiver, *orphan);
     }
     return hasSent || hasReceived;
+  }
+  bool receive(Wire& wire, std::size_t most) {
+    isReceiving_ = true;
+    bool const hasReceived = wire.receive(most);
+    isReceiving_ = false;
+    return hasReceived;
   }
 
   void move(End& end) {

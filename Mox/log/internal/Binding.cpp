@@ -93,7 +93,7 @@ void Binding::idIs(EntityId id) {
   flowIn_ = nullptr;
   id_ = id;
   ownerId = listedAt = 0;
-  isAskedFor = isRefused = isLost = peerHolds = owesKept = false;
+  isAskedFor = isPutBack = isRefused = isLost = peerHolds = owesKept = false;
   flags_ &= ~unconfirmed;
 }
 

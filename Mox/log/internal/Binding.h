@@ -140,9 +140,11 @@ class Binding final : public StreamAdapter {
   /// first record that did so; 0 if the peer wrote it.
   EntityId ownerId = 0;
   std::uint64_t listedAt = 0;
+  bool isListedUnder(Binding const& owner) const { return ownerId == owner.id_ && !isPutBack; }
 
   bool isAttached : 1 = false;  // by a caller: it stays on the log without an id
   bool isAskedFor : 1 = false;  // its owner owes its announcement only since it was attached
+  bool isPutBack : 1 = false;   // under that owner, and not announced since
   bool isRefused : 1 = false;   // the peer did not take its announcement
   bool isLost : 1 = false;      // the peer does not know its id any more, and is about to say so
   bool peerHolds : 1 = false;   // the peer keeps its copy until this one ends

@@ -83,7 +83,7 @@ class Conflicts {
   void giveUp(Binding& binding) const;
   /// Whether the peer knew of this member of the owner when it wrote the record being applied.
   bool hasSeen(Binding const& owner, Binding const* member) const {
-    return member && member->ownerId == owner.entityId() && member->listedAt <= peerReceived_;
+    return member && member->isListedUnder(owner) && member->listedAt <= peerReceived_;
   }
 
  private:

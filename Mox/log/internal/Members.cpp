@@ -53,7 +53,7 @@ bool Members::defends(Binding& owner, MoxAttr const& attribute, void const* key)
   Entity const* const present = owner.members(attribute).entityAt(key);
   Binding const* const named = present ? table_.named(*present) : nullptr;
   if (!present || conflicts_.hasSeen(owner, named)) return false;
-  if (!named || named->ownerId != owner.entityId()) owner.owe(attribute, key);
+  if (!named || !named->isListedUnder(owner)) owner.owe(attribute, key);
   return true;
 }
 
@@ -119,7 +119,8 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
     if (!isOwn(member.id)) lifetimes_.letGo(*entity);
     return;
   }
-  if (known.ownerId != owner.entityId()) known.listedAt = 0;
+  if (!known.isListedUnder(owner)) known.listedAt = 0;
+  known.isPutBack = false;
   known.ownerId = owner.entityId();
   confirm(known);
   entity->moxMarkedForDeletionIs(false);

@@ -80,7 +80,7 @@ bool Notes::writeRemoval(Note const& note) {
   if (!from || !owesRemoval(*from, *note.attribute, note.key->get())) return true;
   Entity const* const next = from->members(*note.attribute).entityAt(note.key->get());
   Binding const* const named = next ? table_.named(*next) : nullptr;
-  bool const isReplaced = named && named->ownerId == note.ownerId;
+  bool const isReplaced = named && named->isListedUnder(*from);
   if (isReplaced && named->listedAt) return true;  // its announcement has taken the place there too
   if (!from->mayWrite()) return false;
   if (isReplaced) {

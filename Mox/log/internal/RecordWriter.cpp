@@ -144,9 +144,9 @@ Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void
   if (Entity* const awaited = nameArguments(owner, member)) return awaited;
   if (!named) writeFormerEnd(member);
   EntityId const id = named ? named->entityId() : table_.newId();
-  Listing const listing = !named                               ? Listing::first
-                          : named->ownerId == owner.entityId() ? Listing::again
-                                                               : Listing::moved;
+  Listing const listing = !named                        ? Listing::first
+                          : named->isListedUnder(owner) ? Listing::again
+                                                        : Listing::moved;
   if (owner.isDirectory()) {
     writeSections(member, id, Role::member, listing);
   } else {
@@ -167,6 +167,7 @@ Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void
   if (listing != Listing::again) {
     named->ownerId = owner.entityId();
     named->listedAt = out_->records();
+    named->isPutBack = false;
   }
   return nullptr;
 }

@@ -61,17 +61,20 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
                                        bool isNow) {
   // An entity that leaves a directory may keep another one as its parent, and so tell nobody.
   if (binding.isDirectory() && !binding.collection(attribute).find(key)) waiters_.doubt();
-  if (binding.has(Binding::noAnnounce) && isListed(binding, attribute, key)) return;
+  if (Binding* const member = namedMember(binding, attribute, key)) {
+    // What the peer wrote about it before it left must not hit it now.
+    member->isPutBack |= binding.collection(attribute).find(key)->moxIsNew();
+    if (binding.has(Binding::noAnnounce) && member->isListedUnder(binding)) return;
+  }
   binding.confirm(attribute, key);
   isNow ? writeKey(binding, attribute, key) : oweKey(binding, attribute, key);
 }
 
-bool Sender::isListed(Binding const& owner, MoxAttr const& attribute, void const* key) const {
-  if (attribute.kind != MoxAttr::Kind::owned) return false;
-  EntityCollection const& members = owner.members(attribute);
-  MapMember const* const member = members.find(key);
-  Binding const* const named = member ? table_.named(*members.entityOf(*member)) : nullptr;
-  return named && named->ownerId == owner.entityId() && !member->moxIsNew();
+Binding* Sender::namedMember(Binding const& owner, MoxAttr const& attribute,
+                             void const* key) const {
+  if (attribute.kind != MoxAttr::Kind::owned) return nullptr;
+  Entity const* const member = owner.members(attribute).entityAt(key);
+  return member ? table_.named(*member) : nullptr;
 }
 
 // Keys that come and go while the peer does not read must not pile up. The announcing end replaces
