@@ -451,6 +451,27 @@ TEST_F(Loss, ALateRemovalSparesAMemberThatWasPutBack) {
   expectInStep();
 }
 
+// The replica was about to say that it takes over the keeping when the member came back.
+TEST_F(Loss, AKeptMemberThatCameBackTwiceStillEnds) {
+  start();
+  auto const third = make<Mox::Dir>("third");
+  Connection second(published, nullptr), other(nullptr, third);
+  sync(second, other);
+  auto const original = Mox::watch<Witness>(instance->mstiConfig("Mst1"));
+  auto copy = instanceCopy()->mstiConfigDel("Mst1");
+  sync();
+  for (int i = 0; i < 2; ++i) {
+    instance->mstiConfigDel("Mst1");
+    Ptr<Stp::StpiConfig>(third->entity("Mst"))->mstiConfigNotify("Mst1");
+    deliver(other, second);
+  }
+  sync();
+  ASSERT_EQ(instanceCopy()->mstiConfig("Mst1"), std::exchange(copy, nullptr));
+  instance->mstiConfigDel("Mst1");
+  sync();
+  EXPECT_FALSE(original->notifier());
+}
+
 TEST_F(Loss, AMemberFollowsItsOwnersNewCopyWhileTheOldOneIsHeld) {
   auto const other = make<Stp::StpiConfig>("other");
   other->stpiPortConfigIs("Et1")->mstiPortConfigIs(

@@ -31,7 +31,6 @@ void Lifetimes::keep(Binding& binding) {
   if (binding.holdsForPeer() || binding.holdsForCaller() || !binding.entityId()) return;
   binding.holdsForPeerIs(true);
   if (binding.isAnnouncer() || binding.peerHolds) notes_.kept(binding);
-  binding.peerHolds = false;
 }
 
 void Lifetimes::peerKeeps(EntityId id) {

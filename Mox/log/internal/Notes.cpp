@@ -98,8 +98,9 @@ void Notes::write(Note const& note) {
     Binding* const binding = table_.binding(note.id);
     if (!binding) return;
     binding->owesKept = false;
-    if (binding->holdsForPeer()) writer_.writeNote(note.id, keptId);
-    return;
+    if (!binding->holdsForPeer()) return;  // it is back in its collection, and the peer keeps on
+    binding->peerHolds = false;
+    return writer_.writeNote(note.id, keptId);
   }
   if (note.kind != Kind::ended) --unknown_;
   if (note.detached) writer_.formerIdDel(note.detached, note.id);
