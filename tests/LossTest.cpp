@@ -433,6 +433,19 @@ TEST_F(Loss, AReferenceToADetachedTargetGoesWhenThatLeavesTheTree) {
   }
 }
 
+// The replica gives its owed removal up for the publisher's next member, which is gone again.
+TEST_F(Loss, AMemberThatAReplicaListsAfterItsRemovalIsBackAtBothEnds) {
+  connect({}, narrow);
+  sync();
+  instanceCopy()->mstiConfigNotify("Mst1");
+  auto const copy = instanceCopy()->mstiConfigDel("Mst1");
+  auto const original = instance->mstiConfigDel("Mst1");
+  instance->mstiConfigIs("Mst1", InstanceId(1));
+  instance->mstiConfigDel("Mst1");
+  sync();
+  expectInStep();
+}
+
 // One replica's write puts a member back, while another one's removal of it is on its way.
 TEST_F(Loss, ALateRemovalSparesAMemberThatWasPutBack) {
   start();

@@ -126,6 +126,8 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   entity->moxMarkedForDeletionIs(false);
   if (isHere) return;
   known.holdsForPeerIs(false);
+  // The follower listed it before it heard of its removal, and may have given it up since.
+  if (owner.isAnnouncer() && member.listing == Listing::again) owner.owe(attribute, member.key());
   Conflicts::Applying const applying(conflicts_, owner, attribute, member.key());
   auto const stays = owner.tenure();
   members.adopt(*owner.entity(), attribute.id, *entity);
