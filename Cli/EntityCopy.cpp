@@ -213,8 +213,7 @@ bool Copy::copyMember(Key const& key, Entity& member, Pass pass) {
   bool fits = present && present->moxName() == member.moxName();
   std::deque<AnyValue> values;
   std::vector<void const*> arguments;
-  to.memberTable().forEach([&](MoxAttr const& row) {
-    if (!row.argument) return;
+  to.memberTable().forEachArgument([&](MoxAttr const& row) {
     ValueOps const& type = *row.type;
     void* const value = values.emplace_back(type).get();
     type.assign(value, row.field(&member));

@@ -46,6 +46,22 @@ class Loss : public test::LogTest {
   Ptr<Stp::StpiConfig> instanceCopy() const { return replicaOf<Stp::StpiConfig>("Mst"); }
   Ptr<Modes> modesCopy() const { return replicaOf<Modes>("modes"); }
 
+  /// A second replica that reads nothing after its first state.
+  struct Bystander {
+    explicit Bystander(Ptr<Mox::Dir> const& published) : above(published, nullptr) {
+      sync(above, end);
+    }
+    /// Lists an instance that it still has, which brings it back at the publisher.
+    void putsBack(char const* name) {
+      Ptr<Stp::StpiConfig>(copies->entity("Mst"))->mstiConfigNotify(name);
+      deliver(end, above);
+    }
+
+    Ptr<Mox::Dir> const copies = make<Mox::Dir>("bystander");
+    Connection above;
+    Connection end{nullptr, copies};
+  };
+
   Connection::Options const narrow{.room = 1};
   Connection::Options const guarded{.flags = Adapter::readOnlyRemote};
   Ptr<Stp::PortConfig> const port = make<Stp::PortConfig>("Et1");
@@ -449,15 +465,12 @@ TEST_F(Loss, AMemberThatAReplicaListsAfterItsRemovalIsBackAtBothEnds) {
 // One replica's write puts a member back, while another one's removal of it is on its way.
 TEST_F(Loss, ALateRemovalSparesAMemberThatWasPutBack) {
   start();
-  auto const third = make<Mox::Dir>("third");
-  Connection second(published, nullptr), other(nullptr, third);
-  sync(second, other);
+  Bystander bystander(published);
   auto const original = instance->mstiConfigDel("Mst1");
   instance->mstiConfigIs("Mst1", InstanceId(1));
   instance->mstiConfigDel("Mst1");
   auto const copy = instanceCopy()->mstiConfigDel("Mst1");
-  Ptr<Stp::StpiConfig>(third->entity("Mst"))->mstiConfigNotify("Mst1");
-  deliver(other, second);
+  bystander.putsBack("Mst1");
   ASSERT_EQ(instance->mstiConfig("Mst1"), original);
   sync();
   EXPECT_EQ(instance->mstiConfig("Mst1"), original);
@@ -467,16 +480,13 @@ TEST_F(Loss, ALateRemovalSparesAMemberThatWasPutBack) {
 // The replica was about to say that it takes over the keeping when the member came back.
 TEST_F(Loss, AKeptMemberThatCameBackTwiceStillEnds) {
   start();
-  auto const third = make<Mox::Dir>("third");
-  Connection second(published, nullptr), other(nullptr, third);
-  sync(second, other);
+  Bystander bystander(published);
   auto const original = Mox::watch<Witness>(instance->mstiConfig("Mst1"));
   auto copy = instanceCopy()->mstiConfigDel("Mst1");
   sync();
   for (int i = 0; i < 2; ++i) {
     instance->mstiConfigDel("Mst1");
-    Ptr<Stp::StpiConfig>(third->entity("Mst"))->mstiConfigNotify("Mst1");
-    deliver(other, second);
+    bystander.putsBack("Mst1");
   }
   sync();
   ASSERT_EQ(instanceCopy()->mstiConfig("Mst1"), std::exchange(copy, nullptr));

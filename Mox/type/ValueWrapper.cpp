@@ -71,8 +71,7 @@ void valueFromList(ValueOps const& ops, void* value, Ptr<GenericIf const> const&
   if (arguments.empty()) return;
   TypeTable const& table = ops.table();
   auto argument = arguments.begin();
-  table.forEach([&](MoxAttr const& attribute) {
-    if (!attribute.argument) return;
+  table.forEachArgument([&](MoxAttr const& attribute) {
     if (argument == arguments.end() || !*argument) GenericIf::throwTypeException(attribute.name);
     void const* const given = (*argument++)->voidPtrIs(attribute.type->table().type());
     if (attribute.field) {

@@ -16,8 +16,8 @@ class ListArguments {
                 bool takesName)
       : given_(argumentsOf(list)) {
     if (takesName) name_ = *static_cast<Name const*>(take("name", valueOps<Name>));
-    table.forEach([&](MoxAttr const& attribute) {
-      if (attribute.argument) others_.push_back(take(attribute.name, *attribute.type));
+    table.forEachArgument([&](MoxAttr const& attribute) {
+      others_.push_back(take(attribute.name, *attribute.type));
     });
     needEnd(surplus);
   }
