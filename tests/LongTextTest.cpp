@@ -132,18 +132,18 @@ TEST_F(LongText, SetAfterTheHalfSentOneWasGivenUpIsSent) {
   expectNames('c');
 }
 
-TEST_F(LongText, ThatAReplicaGivesUpDoesNotKeepOutThePublishers) {
+TEST_F(LongText, ThatAReplicaHasHalfSentOutlivesALaterWalk) {
   write(config, 'a', 9);
   start();
   write(copy, 'b', MiB);
-  // The directory lists its roots again: they are confirmed, and what they owe gives way.
+  // The directory lists its roots again, each with its whole state.
   auto const directory = published->moxNboAttrLogSa(publisher->out());
   directory->hasNotificationActiveIs(false);
   directory->hasNotificationActiveIs(true);
   while (deliver(*publisher, *replica)) {
   }
   sync();
-  expectNames('a');
+  expectNames('b');
 }
 
 TEST_F(LongText, BeyondTheLimitStaysOwedAndHoldsUpNothing) {

@@ -516,6 +516,28 @@ TEST_F(Loss, AMemberFollowsItsOwnersNewCopyWhileTheOldOneIsHeld) {
   EXPECT_EQ(owner()->mstiPortConfig("Et1"), member);
 }
 
+// More owed removals than a log remembers become a walk. The write comes at each moment of it.
+TEST_F(Loss, AWriteOutlivesALaterWalk) {
+  start(narrow);
+  auto const original = instance->mstiConfig("Mst1");
+  bool isWalking = true;
+  for (unsigned moment = 0; isWalking && !HasFailure(); ++moment) {
+    SCOPED_TRACE(moment);
+    fill(*publisher, *port);
+    for (int i = 0; i < 1100; ++i) {
+      Mox::Name const name = Mox::format("gone%d", i);
+      instance->mstiConfigIs(name, InstanceId(2));
+      instance->mstiConfigDel(name);
+    }
+    for (unsigned i = 0; i < moment; ++i) isWalking = deliver(*publisher, *replica);
+    bool const wanted = !original->enabled();
+    instanceCopy()->mstiConfig("Mst1")->enabledIs(wanted);
+    sync();
+    EXPECT_EQ(original->enabled(), wanted);
+    expectInStep();
+  }
+}
+
 TEST_F(Loss, AWriteInQuestionStillCorrectsOneThatIsUnread) {
   start();
   auto const copy = instanceCopy()->mstiConfig("Mst1");

@@ -413,9 +413,11 @@ class RandomRun {
     Entity& owner = *member.parent();
     Ptr<Mox::StreamAdapter> const announcer = owner.moxNboAttrLogSa(log.out());
     if (!announcer || (hasTwin() && !announcesOwner(log, member))) return;
-    // In a walk the member would send its whole state again, to which the replica's writes give
-    // way.
-    if (scenario_.writers == Writers::oneEach && announcer->hasDirtyAttributes()) return;
+    if (isAnnouncer(*announcer) && random_.oneIn(3)) {
+      tell(at, "sends all of ", owner.fullName(), " again, on the link of ", end.dir->name());
+      announcer->hasNotificationActiveIs(false);
+      return announcer->hasNotificationActiveIs(true);
+    }
     tell(at, "announces ", member.fullName(), " again, on the link of ", end.dir->name());
     Mox::MoxAttr const& attribute =
         &owner == at.dir.get() ? entries_ : *owner.fwkType()->table().find(member.parentAttrId());

@@ -42,20 +42,6 @@ void Conflicts::retract(Binding const& binding, MoxAttr const& attribute, void c
   if (Write* const write = find(binding, attribute, key)) write->place = 0;
 }
 
-void Conflicts::giveUp(Binding& binding) const {
-  Debts& debts = *binding.debts();
-  for (std::size_t i = debts.settings.size(); i-- > 0;) {
-    MoxAttr const& attribute = *debts.settings[i].attribute;
-    if (!isUnread(binding, attribute, nullptr)) debts.giveUp(attribute);
-  }
-  for (auto const& debt : debts.collections) {
-    for (MapIterator at(debt->keys); at; at.advance()) {
-      void const* const key = debt->keys.keyOf(*at.member());
-      if (!isUnread(binding, debt->attribute, key)) debt->keys.del(key);
-    }
-  }
-}
-
 bool Conflicts::owes(Binding const& binding, MoxAttr const& attribute, void const* key) {
   if (!binding.willWrite(attribute, key)) return false;
   if (!key) return true;

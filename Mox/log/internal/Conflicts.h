@@ -78,9 +78,6 @@ class Conflicts {
   }
   /// The announcer is going to pass over such a record, for it had not seen the member there.
   void retract(Binding const& binding, MoxAttr const& attribute, void const* key);
-  /// Drops what the binding owes, in favour of the announcer's state. What would correct an unread
-  /// write stays owed: the announcer is going to apply that write, and would not send it back.
-  void giveUp(Binding& binding) const;
   /// Whether the peer knew of this member of the owner when it wrote the record being applied.
   bool hasSeen(Binding const& owner, Binding const* member) const {
     return member && member->isListedUnder(owner) && member->listedAt <= peerReceived_;

@@ -28,7 +28,7 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   if (conflicts_.prevails(owner, attribute, key)) {
     // This end had seen the member when it wrote the key, so the announcer takes that write.
     if (member.listing == Listing::again) {
-      return isHere ? confirm(*known) : notes_.unknown(member.id);
+      return isHere ? known->isUnconfirmedIs(false) : notes_.unknown(member.id);
     }
     auto const stays = owner.tenure();
     if (!isHere) giveWay(owner, attribute, member);
@@ -122,7 +122,7 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   if (!known.isListedUnder(owner)) known.listedAt = 0;
   known.isPutBack = false;
   known.ownerId = owner.entityId();
-  confirm(known);
+  known.isUnconfirmedIs(false);
   entity->moxMarkedForDeletionIs(false);
   if (isHere) return;
   known.holdsForPeerIs(false);
@@ -224,15 +224,6 @@ void Members::receiveOrphan(Announcement const& orphan) {
   Ptr<Entity> const entity =
       orphan.type.make(orphan.arguments.name(), orphan.arguments.others().data());
   lifetimes_.keep(table_.bind(*entity, orphan.id, table_.replicaFlags(), table_.channel()));
-}
-
-void Members::confirm(Binding& member) {
-  if (!member.has(Binding::unconfirmed)) return;
-  if (member.debts() && !member.isAnnouncer()) {
-    conflicts_.giveUp(member);  // the announcer's state is on its way and wins
-    waiters_.doubt();
-  }
-  member.isUnconfirmedIs(false);
 }
 
 }  // namespace Mox::NboAttrLog

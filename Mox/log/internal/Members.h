@@ -51,7 +51,6 @@ class Members {
   void targetIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   void nameIsKnown(Binding& owner, Entity& entity, Announcement const& member);
   void neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member);
-  void confirm(Binding& member);
 
   AdapterTable& table_;
   Waiters& waiters_;

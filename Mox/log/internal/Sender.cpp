@@ -8,8 +8,8 @@ using State = SettingDebt::State;
 
 namespace {
 
-// A member that came before the opening marker would be in question behind it, and what the peer
-// has written to it by then would give way.
+// A member that came before the opening marker would be in question behind it, and the walk would
+// send its whole state once more.
 bool awaitsWalk(Binding const& binding, MoxAttr const& attribute) {
   Debts const* const debts = binding.debts();
   if (!debts || attribute.kind != MoxAttr::Kind::owned) return false;
