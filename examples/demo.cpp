@@ -33,20 +33,19 @@ void publish(int socket) {
   auto const published = Mox::make<Mox::Dir>("agent");
   auto const config = Stp::configFactory("bridge");
   config->bridgeNameIs("core");
-  config->stpiConfigIs("Mst")->mstiConfigIs("Mst1", Stp::InstanceId(1))->mstiPortConfigIs("Et1");
-  config->backupIntfConfigIs("Et3", "Et4");
   auto const port = config->portConfigIs("Et1");
   published->entityIs(config);
 
   Connection connection(published, nullptr);
-  flush(connection, socket);  // the first state; changes made before it would be part of it
-  for (std::uint32_t hello : {1, 5, 10}) port->portHelloTimeIs(hello);
+  flush(connection, socket);  // all of it; what changes before that would be part of it
+  for (std::uint32_t hello : {5, 10}) port->portHelloTimeIs(hello);
   port->guardIs(Stp::PortConfig::IntfGuardState::rootguardEnabled);
   config->maxAgeIs(30);
   flush(connection, socket);
 }
 
-// The other process: reactors hear what happens to the replicas.
+// The other process: it acts on a bridge once all of it has arrived, and hears of changes from then
+// on.
 
 struct PortWatch : Stp::PortConfig::Notifiee {
   void onPortHelloTime() override {
@@ -58,21 +57,8 @@ struct PortWatch : Stp::PortConfig::Notifiee {
 };
 
 struct BridgeWatch : Stp::Config::Notifiee {
-  void onBridgeName() override {
-    std::cout << name() << " is called " << notifier()->bridgeName() << std::endl;
-  }
   void onMaxAge() override {
     std::cout << name() << " has a maximum age of " << notifier()->maxAge() << " s" << std::endl;
-  }
-  void onBackupIntfConfig(Mox::Name key) override {
-    if (auto const pair = notifier()->backupIntfConfig(key)) {
-      std::cout << key << " is backed up by " << pair->backupIntfName() << std::endl;
-    }
-  }
-  void onStpiConfig(Mox::Name key) override {
-    if (notifier()->stpiConfig(key)) {
-      std::cout << name() << " has the instance " << key << std::endl;
-    }
   }
   void onPortConfig(Mox::Name key) override {
     ports[key] = Mox::watch<PortWatch>(notifier()->portConfig(key));
@@ -81,10 +67,17 @@ struct BridgeWatch : Stp::Config::Notifiee {
 };
 
 struct RootsWatch : Mox::Dir::Notifiee {
-  void onEntity(Mox::Name name) override {
-    std::cout << name << " appears" << std::endl;
-    bridge = Mox::watch<BridgeWatch>(notifier()->entity(name));
+  void onSynchronized(Mox::Name name) override {
+    if (!notifier()->entry(name)->isSynchronized()) return;  // the connection has ended
+    Mox::Ptr<Stp::Config> const config(notifier()->entity(name));
+    std::cout << name << " is here, all of it: it is called " << config->bridgeName() << std::endl;
+    bridge = Mox::watch<BridgeWatch>(config);
+    for (Ports::IteratorConst at(config->portConfig()); at; at.advance()) {
+      std::cout << at->name() << " says hello every " << at->portHelloTime() << " s" << std::endl;
+      bridge->onPortConfig(at->name());
+    }
   }
+  using Ports = Mox::HashMap<Stp::PortConfig, Mox::Name, Stp::PortConfig>;
   Mox::Ptr<BridgeWatch> bridge;
 };
 

@@ -561,7 +561,7 @@ TEST_F(Adapters, OnlyAReceivedSyncModeSweeps) {
     bool sweeps;
     unsigned entryState;
   } const cases[] = {
-      {false, {2, 1}, false, 0}, {true, {2}, false, 0},   {true, {1}, false, 3},
+      {false, {2, 1}, false, 3}, {true, {2}, false, 0},   {true, {1}, false, 3},
       {true, {2, 0}, true, 0},   {true, {2, 1}, true, 3},
   };
   for (auto const& each : cases) {

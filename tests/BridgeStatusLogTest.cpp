@@ -43,7 +43,7 @@ TEST_F(BridgeLog, TheFirstStateListsTheAttributesInOrderWithoutTheComputedOne) {
   }
   EXPECT_EQ(sent,
             "6 258 [259] 260 261 262 263 264 265 [266] 267 [269] 270 271 272 273 [274] [275] 276 "
-            "277 278 ");
+            "277 278 135 ");
 }
 
 TEST_F(BridgeLog, AMembershipOutsideItsCollectionGoesByItsName) {

@@ -326,9 +326,9 @@ TEST_F(ConfigLog, TheFirstStateHasWhatIsSentInTheOrderOfItsNumbers) {
   };
   EXPECT_EQ(sent(*config),
             "6 258 262 267 268 269 272 273 277 281 285 286 287 289 291 293 295 296 "
-            "[ 298 ] [ ] [ ] 301 303 386 387 388 [ ] [ ] 391 392 393 ");
+            "[ 298 ] [ ] [ ] 301 303 386 387 388 [ ] [ ] 391 392 393 135 ");
   EXPECT_EQ(sent(*pair), "6 [ ] 260 262 264 266 268 ");
-  EXPECT_EQ(sent(*status), "6 259 260 [ ] [ ] ");
+  EXPECT_EQ(sent(*status), "6 259 260 [ ] [ ] 135 ");
 }
 
 TEST_F(ConfigLog, AReceiverKeepsLimitsAndStoresNumbersWithoutAName) {

@@ -311,7 +311,7 @@ TEST_F(StatusLog, TheFirstStateGoesOutInTheOrderOfTheAttributes) {
       bool const isMarker = record.attribute == Mox::NboAttrLog::transactionId;
       order[record.entity] += isMarker ? "| " : from(record.attribute, record.attribute);
     }
-    EXPECT_EQ(order[id(*status)], "6 258 259 260 | 261 | | 262 | ");
+    EXPECT_EQ(order[id(*status)], "6 258 259 260 | 261 | | 262 | 135 ");
     EXPECT_EQ(order[id(*stpiPort)], "6 | 259 | " + from(260, 280));
     EXPECT_EQ(order[id(*msti)], "6 " + from(259, 269) + "| 270 | 271 ");
     EXPECT_EQ(order[id(*port)], "6 " + from(259, 283) + from(285, 298));

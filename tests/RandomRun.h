@@ -6,6 +6,7 @@
 #include <array>
 
 #include "Mox/base/Trace.h"
+#include "tests/Facts.h"
 #include "tests/Link.h"
 #include "tests/Twin.h"
 
@@ -91,6 +92,9 @@ class RandomRun {
     std::vector<Mox::Name> dropped = {};  // roots, since the last rest
     std::vector<Pair> aside = {};         // roots that are not published
     std::deque<Ptr<Entity>> held = {};    // until the next rest, removed or not
+    // What its replicas must have when they are first called whole, and what has changed meanwhile.
+    std::map<Mox::Name, Facts> expected = {};
+    std::set<std::string> changed = {};
     // The publisher's adapters that have left the link to this end.
     std::vector<Ptr<Mox::StreamAdapter>> detached = {};
   };
@@ -172,10 +176,13 @@ class RandomRun {
         watch(end, *next);
         bool const isSingleReference =
             attribute->isSingle && attribute->kind == Mox::MoxAttr::Kind::references;
-        if (isSingleReference && isReceiving_ && !isMeddler_) ++singleReferencesArrived_;
+        if (isSingleReference && receiving_ && !isMeddler_) ++singleReferencesArrived_;
       }
-      if (isReceiving_ && !isMeddler_) judge(end, entity, *attribute, key);
+      if (receiving_ && !isMeddler_) judge(end, entity, *attribute, key);
+      noteChange(end, entity, *attribute, key);
     }
+    bool const isOfRoot = &entity == end.dir.get() && id == Mox::Dir::synchronizedId && key;
+    if (isOfRoot) judgeWhole(end, *static_cast<Mox::Name const*>(key));
     if (!isMeddling_ || isMeddler_ || &entity == end.dir.get() || !random_.oneIn(40)) return;
     if (random_.oneIn(4)) throw std::runtime_error("a reactor that fails");
     isMeddler_ = true;
@@ -195,6 +202,30 @@ class RandomRun {
     }
     fail(std::string("a log changed ") + entity.fullName().data() + "." + attribute.name + "[" +
          keyText(entity, attribute, key) + "] at its only writer, " + end.dir->name().data());
+  }
+
+  /// Whatever an end hears is a change, unless it is the first state that it waits for.
+  void noteChange(End const& at, Entity& entity, Mox::MoxAttr const& attribute, void const* key) {
+    for (End& end : ends_) {
+      bool const isArriving = &end == &at && end.link && receiving_ == &end.link->down;
+      if (end.expected.empty() || (isArriving && !isMeddler_)) continue;
+      end.changed.insert(Facts::name(entity, attribute, key));
+    }
+  }
+
+  /// The publisher has detached the entity, or attached it again.
+  void noteChange(Entity& entity) {
+    Ptr<Entity> const owner = entity.parent();
+    if (!owner) return;
+    Mox::MoxAttr const& attribute = *entity.parentAttr();
+    noteChange(ends_[0], *owner, attribute, keyFor(*owner, attribute, entity));
+  }
+
+  void judgeWhole(End& end, Mox::Name const& name) {
+    auto const expected = end.expected.extract(name);
+    Ptr<Entity> const root = end.dir->entity(name);
+    if (!expected || !root || !end.dir->entry(name)->isSynchronized()) return;
+    fail(prefixed("called whole too early: ", expected.mapped().missingIn(*root, end.changed)));
   }
 
   void hold(End& end, Entity& entity) {
@@ -432,9 +463,10 @@ class RandomRun {
     if (!adapter) return;
     // An owner or a reference that the replica announces would bring the entity back, in the state
     // that it has there.
-    Entity const& entity = *adapter->moxNotifierEntity();
+    Entity& entity = *adapter->moxNotifierEntity();
     if (hasTwin() && (!announcesOwner(log, entity) || followsReferences(log))) return;
     tell(ends_[0], "detaches ", entity.fullName(), " from ", end.dir->name());
+    noteChange(entity);
     adapter->doRemountSelf(nullptr);
     end.detached.push_back(adapter);
     if (random_.oneIn(2)) attachAgain(end);
@@ -451,6 +483,7 @@ class RandomRun {
         continue;
       }
       tell(ends_[0], "attaches ", entity->fullName(), " to ", end.dir->name());
+      noteChange(*entity);
       if (random_.oneIn(2)) {
         adapter->doRemountSelf(end.link->publisher.out());
       } else {
@@ -471,6 +504,13 @@ class RandomRun {
     tell(end, "connects to ", ends_[end.above].dir->name(), " with room ", here.room, ", there ",
          above.room);
     end.link = nullptr;
+    end.expected.clear();
+    end.changed.clear();
+    Mox::Dir& published = *ends_[end.above].dir;
+    for (Mox::Dir::Entities::IteratorConst at(published.entities()); at; at.advance()) {
+      if (at->entity()->parent() != &published) continue;
+      end.expected.try_emplace(at->key(), *at->entity(), !hasReplicasThatWrite());
+    }
     end.link = std::make_unique<Link>(ends_[end.above].dir, above, end.dir, here, trace_);
   }
 
@@ -496,9 +536,9 @@ class RandomRun {
     return hasSent || hasReceived;
   }
   bool receive(Wire& wire, std::size_t most) {
-    isReceiving_ = true;
+    receiving_ = &wire;
     bool const hasReceived = wire.receive(most);
-    isReceiving_ = false;
+    receiving_ = nullptr;
     return hasReceived;
   }
 
@@ -550,6 +590,7 @@ class RandomRun {
     }
     twin_.rest();
     for (End& end : ends_) {
+      if (end.index) fail(notSynchronized(end));
       if (hasTwin()) fail(prefixed("unlike the twin, ", twin_.difference(*end.dir)));
       // Not with the publisher: a relay may keep an owner that has ended there, and then cannot
       // pass on a reference into it.
@@ -562,6 +603,15 @@ class RandomRun {
       end.isInQuestion = false;
     }
     isMeddling_ = true;
+  }
+  /// All that has arrived must have been called whole.
+  static std::string notSynchronized(End const& end) {
+    std::string text;
+    for (Mox::Dir::Entities::IteratorConst at(end.dir->entities()); at; at.advance()) {
+      if (!at->isSynchronized()) text += std::string(" ") + at->key().data();
+    }
+    if (!end.link->replica.isSynchronized()) text += " the directory";
+    return text.empty() ? text : std::string(end.dir->name().data()) + " never hears of" + text;
   }
   static std::string prefixed(char const* prefix, std::string const& text) {
     return text.empty() ? text : prefix + text;
@@ -617,8 +667,8 @@ class RandomRun {
   unsigned singleReferencesArrived_ = 0;
   bool isJudging_ = true;
   bool isMeddling_ = true;
-  bool isMeddler_ = false;  // a reactor is writing
-  bool isReceiving_ = false;
+  bool isMeddler_ = false;           // a reactor is writing
+  Wire const* receiving_ = nullptr;  // what arrives there is being applied
   std::string failure_;
 };
 

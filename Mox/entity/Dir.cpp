@@ -66,6 +66,17 @@ Ptr<Entity> Dir::entityDel(Name const& name) {
   return entity;
 }
 
+bool Dir::isWhole(Entity const& entity) {
+  if (auto const* const directory = dynamic_cast<Dir const*>(&entity)) {
+    return directory->isSynchronized_ || !directory->holdsReplicas_;
+  }
+  Ptr<Entity> const parent = entity.parent();
+  Ptr<Dir> const directory(parent);
+  if (!directory) return !parent || isWhole(*parent);
+  Ptr<Entry> const entry = directory->entry(entity.moxName());
+  return !directory->holdsReplicas_ || !entry || entry->isSynchronized();
+}
+
 void const* Dir::Entities::keyOf(MapMember const& member) const {
   return &static_cast<Entry const&>(member).key();
 }
@@ -100,6 +111,9 @@ void Dir::Entities::left(MapMember& member) {
 
 void Dir::NotifieeConst::changed(AttributeId id, void const* key) {
   if (id == entriesId) return onEntity(*static_cast<Name const*>(key));
+  if (id == synchronizedId) {
+    return key ? onSynchronized(*static_cast<Name const*>(key)) : onAllSynchronized();
+  }
   Entity::NotifieeConst::changed(id, key);
 }
 

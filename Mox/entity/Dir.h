@@ -13,6 +13,8 @@ class MOX_API Dir : public Entity {
   using GenericIf_ = EntityIf<Dir>;
 
   static constexpr AttributeId entriesId = 258;
+  /// Under this number its reactors hear whether replicas are synchronized.
+  static constexpr AttributeId synchronizedId = 259;
 
   static TypeTable const moxTable;
   static MoxType* _fwkType();
@@ -36,6 +38,8 @@ class MOX_API Dir : public Entity {
     explicit Entry(Entity& entity) : MapEntry(entity.moxName(), &entity) {}
 
     Ptr<Entity> const& entity() const { return value(); }
+    /// Whether all of a replica has arrived, so that what follows are changes of its publisher.
+    bool isSynchronized() const { return state_ == synchronized; }
     /// 0 at first.
     unsigned state() const { return state_; }
     void stateIs(unsigned state) { state_ = state; }
@@ -60,10 +64,26 @@ class MOX_API Dir : public Entity {
   };
   Entities const& entities() const { return entity_; }
 
+  /// Whether all that a peer publishes has arrived: what is not here does not exist there. A
+  /// replica that comes later is synchronized some time after it.
+  bool isSynchronized() const { return isSynchronized_; }
+  /// Whether nothing of an entity, or of a directory, is still to arrive: it belongs to no replica,
+  /// or to a synchronized one.
+  static bool isWhole(Entity const& entity);
+
+  // For the connection that keeps its replicas here. What it has once kept here stays a copy.
+  void holdsReplicasIs(bool holds) { holdsReplicas_ = holds; }
+  void isSynchronizedIs(bool isSynchronized) { isSynchronized_ = isSynchronized; }
+  /// Tells the reactors that all replicas, or the one of that name, are synchronized or no longer.
+  void synchronizedNotify() { moxChanged(synchronizedId); }
+  void synchronizedNotify(Name const& name) { moxChanged(synchronizedId, &name); }
+
  private:
   static MoxAttr const moxRows[];
 
   Entities entity_;
+  bool isSynchronized_ = false;
+  bool holdsReplicas_ = false;
 };
 
 class MOX_API Dir::NotifieeConst : public Entity::NotifieeConst {
@@ -71,6 +91,10 @@ class MOX_API Dir::NotifieeConst : public Entity::NotifieeConst {
   Dir const* notifier() const { return moxNotifierAs<Dir>(); }
 
   virtual void onEntity(Name) {}
+  /// The replica of that name has become synchronized, or no longer is.
+  virtual void onSynchronized(Name) {}
+  /// The same of all that the peer publishes.
+  virtual void onAllSynchronized() {}
 
  protected:
   TypeTable const& moxWatchedType() const override { return Dir::moxTable; }

@@ -36,6 +36,9 @@ class MOX_API Connection {
   void receivedIs(std::span<unsigned char const> bytes) { log_->receivedIs(bytes); }
   /// Whether a change is written now; otherwise it is remembered and written when there is room.
   bool hasRoom() const { return log_->out()->hasSufficientBuffer(); }
+  /// Whether all that the peer publishes has arrived. Until then a replica that is missing may
+  /// still come, and one that is here may lack a part.
+  bool isSynchronized() const { return log_->isSynchronized(); }
   /// The peer's bytes make no sense; nothing more comes of this connection.
   bool isClosed() const { return log_->isClosed(); }
 

@@ -27,6 +27,7 @@ class Demuxer::Parts final : public Log {
   bool isApplying(Binding const& binding) const override { return dispatcher.isApplying(binding); }
   void unblocked() override { notes.unblocked(); }
   void entityEnds(Binding& binding) override { lifetimes.end(binding); }
+  void wholenessChanged(Binding& binding) override { wholeness.changed(binding); }
   void attach(Binding& binding) override {
     Entity& entity = *binding.entity();
     if (Binding* const other = table.binding(entity)) lifetimes.detach(*other);
@@ -43,7 +44,8 @@ class Demuxer::Parts final : public Log {
   RecordWriter writer{demuxer_.out_, table, waiters, conflicts};
   Sender sender{table, waiters, conflicts, writer};
   Notes notes{table, writer};
-  Payer payer{ledger_, waiters, writer, sender, notes};
+  Wholeness wholeness{table, writer};
+  Payer payer{ledger_, waiters, writer, sender, notes, wholeness};
   Lifetimes lifetimes{table, waiters, notes};
   Remover remover{table, conflicts, lifetimes};
   Members members{table, waiters, conflicts, notes, lifetimes, remover};
@@ -65,6 +67,7 @@ Demuxer::Demuxer(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Options op
   out_ << magic << formatVersion;
   out_->demuxerIs(this);
   parts_->table.open(published.get(), replicas.get());
+  if (replicas) Wholeness::interrupted(*replicas);
 }
 
 Demuxer::~Demuxer() { close(); }
@@ -75,6 +78,11 @@ void Demuxer::close() {
   out_->demuxerIs(nullptr);
   parts_->lifetimes.close();
   std::exchange(parts_->ledger().paidUp, {});
+}
+
+bool Demuxer::isSynchronized() const {
+  Dir const* const replicas = parts_->table.replicas();
+  return replicas && replicas->isSynchronized();
 }
 
 StreamAdapter* Demuxer::adapter(Entity const& entity) const {

@@ -45,6 +45,7 @@ class MOX_API Demuxer : public PtrInterface {
   /// Lets the adapters write what they owe, as long as there is room.
   void handleFlowOut();
 
+  bool isSynchronized() const;
   bool isClosed() const { return out_->demuxer() == nullptr; }
   /// Takes every adapter off the log. Nothing more is written or applied.
   void close();

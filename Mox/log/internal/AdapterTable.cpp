@@ -27,6 +27,7 @@ void AdapterTable::open(Dir* published, Dir* replicas) {
   }
   if (published) {
     publisher_ = bindDirectory(*published, flags_ & ~Binding::readOnly);
+    publisher_->debtsIs().whole = std::make_unique<WholeDebt>();
     publisher_->oweAll();
   }
 }

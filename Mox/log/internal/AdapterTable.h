@@ -29,6 +29,8 @@ class AdapterTable {
   /// to the other one; null without the directory.
   Binding* publisher() const { return publisher_.get(); }
   Binding* replicator() const { return replicator_.get(); }
+  /// The directory of replicas, or null.
+  Dir* replicas() const { return replicator_ ? static_cast<Dir*>(replicator_->entity()) : nullptr; }
 
   /// Null for an unknown id, and for that of the directories.
   Binding* binding(EntityId id) const { return byId_[isOwn(id)].find(id); }

@@ -35,6 +35,7 @@ void Binding::notificationFlagsIs(Mox_BitSet flags) {
     review();
     log_->unblocked();
   }
+  if (debts_ && has(outputHold)) debts_->leaveFirstState();
   updateHold();
 }
 
@@ -93,7 +94,7 @@ void Binding::idIs(EntityId id) {
   flowIn_ = nullptr;
   id_ = id;
   ownerId = listedAt = 0;
-  isAskedFor = isPutBack = isRefused = isLost = peerHolds = owesKept = false;
+  isAskedFor = isPutBack = isRefused = isLost = peerHolds = owesKept = isCalledWhole = false;
   flags_ &= ~unconfirmed;
 }
 
@@ -136,9 +137,14 @@ void Binding::owe(MoxAttr const& attribute, void const* key) {
   if (isAnnouncer()) debt.limitRemovals();
 }
 
-void Binding::oweAll() {
+void Binding::oweAll(Ptr<FirstState> const& firstState) {
   Debts& debts = debtsIs();
   debts.allFrom = debts.resumeAt = 0;
+  if (debts.whole) {
+    debts.firstState = debts.beginFirstState();
+  } else if (firstState) {
+    debts.firstState = firstState;
+  }
   debts.queue();
 }
 

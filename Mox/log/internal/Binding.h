@@ -19,6 +19,8 @@ class Log {
   /// The binding may write again.
   virtual void unblocked() = 0;
   virtual void entityEnds(Binding& binding) = 0;
+  /// The entity has become whole at this end, or no longer is.
+  virtual void wholenessChanged(Binding& binding) = 0;
   /// Takes on a binding that is on no log, in place of the one that its entity has here.
   virtual void attach(Binding& binding) = 0;
   virtual void detach(Binding& binding) = 0;
@@ -40,7 +42,7 @@ class Binding final : public StreamAdapter {
   template <class Fits>
   static Binding* find(Entity const& entity, Fits&& fits) {
     return static_cast<Binding*>(entity.moxFindAdapter(
-        [&](NotifieeConst const& one) { return fits(static_cast<Binding const&>(one)); }));
+        [&](NotifieeConst& one) { return fits(static_cast<Binding&>(one)); }));
   }
 
   Demuxer* streamDemuxer() const override { return log_ ? &log_->demuxer() : nullptr; }
@@ -83,6 +85,11 @@ class Binding final : public StreamAdapter {
   void release() { NotifieeConst::notifierIs(nullptr); }
 
   bool isDirectory() const { return id_ == directoryId; }
+  /// Whether the peer is to hear when it is whole: a directory, or an entry of one.
+  bool isRoot() const { return isDirectory() || ownerId == directoryId; }
+  void wholenessChanged() {
+    if (log_) log_->wholenessChanged(*this);
+  }
   /// Whether this end announces the entity, and so settles what both ends write.
   bool isAnnouncer() const { return isDirectory() ? !has(outputMuted) : !id_ || isOwn(id_); }
   bool has(std::uint32_t anyOf) const { return (flags_ & anyOf) != 0; }
@@ -110,8 +117,8 @@ class Binding final : public StreamAdapter {
   }
   /// Makes a key owed, or for null an attribute that is no collection.
   void owe(MoxAttr const& attribute, void const* key);
-  /// Makes the whole present state owed.
-  void oweAll();
+  /// Makes the whole present state owed, as part of that first state unless it is a root.
+  void oweAll(Ptr<FirstState> const& firstState = nullptr);
   /// Owes a key for a record of `bytes` bytes that was not applied: its state or, with a `lostId`,
   /// the request to repeat the record.
   void oweAnswer(MoxAttr const& attribute, void const* key, std::size_t bytes, EntityId lostId = 0);
@@ -142,13 +149,14 @@ class Binding final : public StreamAdapter {
   std::uint64_t listedAt = 0;
   bool isListedUnder(Binding const& owner) const { return ownerId == owner.id_ && !isPutBack; }
 
-  bool isAttached : 1 = false;  // by a caller: it stays on the log without an id
-  bool isAskedFor : 1 = false;  // its owner owes its announcement only since it was attached
-  bool isPutBack : 1 = false;   // under that owner, and not announced since
-  bool isRefused : 1 = false;   // the peer did not take its announcement
-  bool isLost : 1 = false;      // the peer does not know its id any more, and is about to say so
-  bool peerHolds : 1 = false;   // the peer keeps its copy until this one ends
-  bool owesKept : 1 = false;    // the peer is still to hear that this end keeps it
+  bool isAttached : 1 = false;     // by a caller: it stays on the log without an id
+  bool isAskedFor : 1 = false;     // its owner owes its announcement only since it was attached
+  bool isPutBack : 1 = false;      // under that owner, and not announced since
+  bool isRefused : 1 = false;      // the peer did not take its announcement
+  bool isLost : 1 = false;         // the peer does not know its id any more, and is about to say so
+  bool peerHolds : 1 = false;      // the peer keeps its copy until this one ends
+  bool owesKept : 1 = false;       // the peer is still to hear that this end keeps it
+  bool isCalledWhole : 1 = false;  // the peer knows that this root, or the directory, is whole
 
  private:
   void changed(AttributeId id, void const* key) override {

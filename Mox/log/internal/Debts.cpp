@@ -2,7 +2,16 @@
 
 #include <algorithm>
 
+#include "Mox/entity/Dir.h"
+#include "Mox/log/internal/Binding.h"
+
 namespace Mox::NboAttrLog {
+
+FirstState::~FirstState() {
+  if (!of_) return;
+  of_->whole->unwritten = nullptr;
+  of_->queue();
+}
 
 KeyDebt::~KeyDebt() {
   of_.unlisted -= isUnlisted_;
@@ -42,6 +51,7 @@ void CollectionDebt::restartWalk() {
   isAborted |= walk == Walk::open || walk == Walk::closing;
   walk = Walk::owed;
   walksAgain = false;
+  if (debts.firstState) firstState = debts.firstState;
 }
 
 void CollectionDebt::oweWalk() {
@@ -72,7 +82,7 @@ bool CollectionDebt::hasWork() const {
 
 bool Debts::hasWork() const {
   auto const isWritable = [](auto const& one) { return one.state != SettingDebt::State::tooLong; };
-  return allFrom != nothing || std::ranges::any_of(settings, isWritable) ||
+  return allFrom != nothing || owesWholeness() || std::ranges::any_of(settings, isWritable) ||
          std::ranges::any_of(collections, &CollectionDebt::hasWork);
 }
 
@@ -109,11 +119,39 @@ void Debts::giveUp(MoxAttr const& attribute) {
 }
 
 void Debts::clear() {
+  whole = nullptr;
+  firstState = nullptr;
   unlink();
   letEntityGo();
   allFrom = nothing;
   settings.clear();
   collections.clear();
+}
+
+Ptr<FirstState> Debts::beginFirstState() {
+  if (!whole) whole = std::make_unique<WholeDebt>();
+  if (whole->unwritten) whole->unwritten->forget();
+  auto const begun = make<FirstState>(*this);
+  whole->unwritten = begun.get();
+  return begun;
+}
+
+void Debts::leaveFirstState() {
+  firstState = nullptr;
+  for (SettingDebt& debt : settings) debt.firstState = nullptr;
+  for (auto const& debt : collections) debt->firstState = nullptr;
+  if (whole) whole->within = nullptr;
+}
+
+bool Debts::isWhole() const {
+  return (!whole || !whole->unwritten) && Dir::isWhole(*binding.entity());
+}
+
+bool Debts::owesWholeness() const {
+  if (!whole) return false;
+  // The record would close an open walk of the root's own collections.
+  return (binding.isCalledWhole || isWhole()) &&
+         std::ranges::none_of(collections, &CollectionDebt::isOpenAtPeer);
 }
 
 }  // namespace Mox::NboAttrLog

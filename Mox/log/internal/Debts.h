@@ -27,6 +27,30 @@ struct Ledger {
   std::vector<Ptr<Entity>> paidUp;
 };
 
+/// The first state of a root, or of the directory, on its way to the peer. Whatever is still owed
+/// of it holds it.
+class FirstState final : public PtrInterface {
+ public:
+  explicit FirstState(Debts& of) : of_(&of) {}
+  ~FirstState() override;
+
+  /// Its end does not matter any more.
+  void forget() { of_ = nullptr; }
+
+ private:
+  Debts* of_;
+};
+
+/// A root, or the directory, that the peer does not know to be whole.
+struct WholeDebt {
+  ~WholeDebt() {
+    if (unwritten) unwritten->forget();
+  }
+
+  FirstState* unwritten = nullptr;   // null once nothing of it is owed any more
+  Ptr<FirstState> within = nullptr;  // the directory's, which waits for its roots
+};
+
 /// An attribute that is no collection.
 struct SettingDebt {
   enum class State {
@@ -39,6 +63,7 @@ struct SettingDebt {
   State state = State::owed;
   String8 text = {};     // the one that is half sent
   std::size_t sent = 0;  // of its bytes
+  Ptr<FirstState> firstState = nullptr;
 };
 
 /// One key. It stands in line to be written, or with those that wait for an entity, or nowhere:
@@ -96,6 +121,8 @@ class CollectionDebt {
   bool owesManyRemovals() const { return keys.members() > members.members() + 1000; }
   bool hasWork() const;
   bool empty() const { return walk == Walk::none && keys.members() == 0; }
+  /// Whether the peer has an opening marker without its closing one.
+  bool isOpenAtPeer() const { return isAborted || walk == Walk::open || walk == Walk::closing; }
 
   Debts& debts;
   MoxAttr const& attribute;
@@ -107,6 +134,7 @@ class CollectionDebt {
   std::uint32_t unlisted = 0;   // keys that the closing marker waits for
   Chain<KeyDebt> thisPass;      // keys that are written before the next attribute has its turn
   Chain<KeyDebt> nextPass;      // and those that came later
+  Ptr<FirstState> firstState;   // to which the walk belongs
   KeyMap<KeyDebt> keys;
 };
 
@@ -119,7 +147,7 @@ class Debts final : public FlowOut, public Link {
   Debts(Binding& of, Ledger& in) : binding(of), ledger(in) {}
 
   bool hasDirtyAttributes() const override {
-    return allFrom != nothing || !settings.empty() || !collections.empty();
+    return allFrom != nothing || whole || !settings.empty() || !collections.empty();
   }
   /// Whether a turn would get something written.
   bool hasWork() const;
@@ -137,6 +165,14 @@ class Debts final : public FlowOut, public Link {
   /// Nothing is owed for a setting any more, but the end of a text that is half sent.
   void giveUp(MoxAttr const& attribute);
   void clear();
+  /// Begins the first state of a root, or of the directory, in place of one that is under way.
+  Ptr<FirstState> beginFirstState();
+  /// Nothing waits for these debts any more, since they may not be paid.
+  void leaveFirstState();
+  /// Whether the root is whole here and its first state has been written.
+  bool isWhole() const;
+  /// Whether the peer can hear now that it is so, or no longer is.
+  bool owesWholeness() const;
   void letEntityGo() {
     if (held) ledger.paidUp.push_back(std::move(held));
   }
@@ -146,6 +182,8 @@ class Debts final : public FlowOut, public Link {
   AttributeId allFrom = nothing;  // every attribute from this one on is owed whole
   AttributeId resumeAt = 0;       // where the pass goes on
   Ptr<Entity> held;               // whose copy lives on at the peer, and must get the last writes
+  Ptr<FirstState> firstState;     // to which all that is owed whole belongs
+  std::unique_ptr<WholeDebt> whole;
   std::vector<SettingDebt> settings;
   std::vector<std::unique_ptr<CollectionDebt>> collections;
 };

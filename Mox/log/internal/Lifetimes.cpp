@@ -1,6 +1,7 @@
 #include "Mox/log/internal/Lifetimes.h"
 
 #include "Mox/entity/internal/ReceivedArguments.h"
+#include "Mox/log/internal/Wholeness.h"
 
 namespace Mox::NboAttrLog {
 
@@ -86,6 +87,7 @@ void Lifetimes::detach(Binding& binding) {
   Ptr<Binding> const held(&binding);
   Ptr<Entity> const entity(binding.entity());
   for (Ptr<Binding> const& member : table_.members(binding)) detach(*member);
+  bool const isCopy = !binding.isAnnouncer();
   if (binding.entityId()) notes_.detached(binding);
   if (Place const place = binding.isAskedFor ? table_.placeOf(*entity) : Place()) {
     place.owner->paid(*place.attribute, place.key);
@@ -93,6 +95,7 @@ void Lifetimes::detach(Binding& binding) {
   unname(binding, false);
   binding.holdsForCallerIs(!entity->parent());
   notes_.unblocked();
+  if (isCopy) Wholeness::received(*entity, false);
 }
 
 void Lifetimes::peerEnded(EntityId id) {
@@ -111,7 +114,10 @@ void Lifetimes::peerEnded(EntityId id) {
   if (place && place.owner->entityId() && place.owner->isAnnouncer()) {
     place.owner->owe(*place.attribute, place.key);
   }
-  if (isCopy) letGo(*entity);
+  if (isCopy) {
+    letGo(*entity);
+    Wholeness::received(*entity, false);
+  }
   // Its members may have outlived it at the other end, in references.
   if (entity->references() > 1 || entity->isNondestructing()) return;
   for (Ptr<Binding> const& member : members) keep(*member);
@@ -154,6 +160,7 @@ void Lifetimes::oweReferences() {
 void Lifetimes::close() {
   waiters_.clear();
   missed_.clear();
+  Ptr<Dir> const replicas(table_.replicas());
   std::vector<Ptr<Entity>> loose;  // copies that the next connection will not find
   table_.forEach([&](Binding& binding) {
     Entity& entity = *binding.entity();
@@ -162,6 +169,7 @@ void Lifetimes::close() {
   });
   for (Ptr<Binding> const& binding : table_.close()) binding->release();
   for (Ptr<Entity> const& copy : loose) letGo(*copy);
+  if (replicas) Wholeness::interrupted(*replicas);
 }
 
 bool Lifetimes::isAbandoned(Entity& copy) const {

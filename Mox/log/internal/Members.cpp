@@ -1,5 +1,7 @@
 #include "Mox/log/internal/Members.h"
 
+#include "Mox/log/internal/Wholeness.h"
+
 namespace Mox::NboAttrLog {
 
 using Kind = MoxAttr::Kind;
@@ -133,6 +135,7 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   members.adopt(*owner.entity(), attribute.id, *entity);
   MapMember* const adopted = stays() ? members.find(member.key()) : nullptr;
   if (adopted) members.notifyNew(*owner.entity(), attribute.id, *adopted);
+  if (stays() && owner.isDirectory() && known.isCalledWhole) Wholeness::received(*entity, true);
 }
 
 // A relay drops its copy of an owner and gets a new one, while a reference there keeps one of the

@@ -85,7 +85,7 @@ bool Notes::writeRemoval(Note const& note) {
   if (!from->mayWrite()) return false;
   if (isReplaced) {
     // The peer made the successor, but may have given it up since for the one that has now ended.
-    writer_.writeKey(*from, *note.attribute, note.key->get(), false);
+    writer_.writeKey(*from, *note.attribute, note.key->get());
     return true;
   }
   writer_.writeRemoval(*from, *note.attribute, note.key->get());

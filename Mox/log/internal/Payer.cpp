@@ -42,10 +42,12 @@ void Payer::turn(Debts& debts) {
   debts.unlink();
   Binding& binding = debts.binding;
   if (!binding.entityId()) return sender_.writeOrphan(binding);
-  if (!binding.mayWrite()) return;  // it asks again when it may
+  if (!binding.mayWrite()) return debts.leaveFirstState();  // it asks again when it may
   if (pass(binding, debts)) {
     debts.allFrom = Debts::nothing;
     debts.resumeAt = 0;
+    debts.firstState = nullptr;
+    wholeness_.pay(binding);
   }
   binding.review();
 }
@@ -97,6 +99,7 @@ bool Payer::payCollection(Binding& binding, CollectionDebt& debt) {
   if (debt.walk == Walk::closing && debt.unlisted == 0) {
     writeMarker(binding, debt, AttrTransactionType::end);
     debt.walk = std::exchange(debt.walksAgain, false) ? Walk::owed : Walk::none;
+    debt.firstState = nullptr;
   }
   return true;
 }
@@ -137,8 +140,7 @@ bool Payer::walk(Binding& binding, CollectionDebt& debt) {
 void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool inWalk) {
   MoxAttr const& attribute = debt.attribute;
   Entity* awaited = nullptr;
-  bool const isWhole = debt.walk != Walk::none;
-  bool const fitted = fits([&] { awaited = writer_.writeKey(binding, attribute, key, isWhole); });
+  bool const fitted = fits([&] { awaited = writer_.writeKey(binding, attribute, key); });
   if (fitted ? !awaited : !debt.members.find(key)) return debt.keys.del(key);
 
   KeyDebt* const earlier = debt.keys[key];

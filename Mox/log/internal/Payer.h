@@ -2,6 +2,7 @@
 
 #include "Mox/log/internal/Notes.h"
 #include "Mox/log/internal/Sender.h"
+#include "Mox/log/internal/Wholeness.h"
 
 namespace Mox::NboAttrLog {
 
@@ -10,8 +11,14 @@ namespace Mox::NboAttrLog {
 /// passes, and the keys of a collection in the order in which they changed.
 class Payer {
  public:
-  Payer(Ledger& ledger, Waiters& waiters, RecordWriter& writer, Sender& sender, Notes& notes)
-      : ledger_(ledger), waiters_(waiters), writer_(writer), sender_(sender), notes_(notes) {}
+  Payer(Ledger& ledger, Waiters& waiters, RecordWriter& writer, Sender& sender, Notes& notes,
+        Wholeness& wholeness)
+      : ledger_(ledger),
+        waiters_(waiters),
+        writer_(writer),
+        sender_(sender),
+        notes_(notes),
+        wholeness_(wholeness) {}
 
   void pay();
 
@@ -31,6 +38,7 @@ class Payer {
   RecordWriter& writer_;
   Sender& sender_;
   Notes& notes_;
+  Wholeness& wholeness_;
   bool notesAreNext_ = false;
 };
 

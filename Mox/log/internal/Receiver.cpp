@@ -1,5 +1,7 @@
 #include "Mox/log/internal/Receiver.h"
 
+#include "Mox/log/internal/Wholeness.h"
+
 namespace Mox::NboAttrLog {
 
 using Kind = MoxAttr::Kind;
@@ -217,6 +219,7 @@ void Receiver::receiveSyncMode(Binding& binding, In& in) {
   if (binding.isAnnouncer()) throwRangeException("a sync mode for an entity announced here");
   Ptr<Entity> const entity(binding.entity());
   binding.syncModeIs(mode);
+  bool const isWhole = binding.isCalledWhole = mode == Binding::SyncMode::synchronized;
   bool const opens = mode == Binding::SyncMode::synchronizing;
   anySent(binding.table(), [&](MoxAttr const& attribute) {
     if (!attribute.isCollection()) return false;
@@ -225,11 +228,7 @@ void Receiver::receiveSyncMode(Binding& binding, In& in) {
     return binding.isAnnouncer();  // a reactor has taken its id away
   });
   binding.channelModeIs(Mode::syncModeSet);
-  Ptr<Dir> const directory(entity->parent());
-  Ptr<Dir::Entry> const entry = directory ? directory->entry(entity->moxName()) : nullptr;
-  if (mode == Binding::SyncMode::synchronized && entry && entry->entity() == entity) {
-    entry->stateIs(Dir::Entry::synchronized);
-  }
+  Wholeness::received(*entity, isWhole);
 }
 
 void Receiver::receiveRepeat(Binding& binding, In& in) {

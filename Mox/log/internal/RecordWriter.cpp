@@ -61,21 +61,22 @@ std::size_t RecordWriter::writePiece(Binding const& binding, MoxAttr const& attr
   return next;
 }
 
-Entity* RecordWriter::writeKey(Binding& binding, MoxAttr const& attribute, void const* key,
-                               bool whole) {
+Entity* RecordWriter::writeKey(Binding& binding, MoxAttr const& attribute, void const* key) {
   Collection const& members = binding.collection(attribute);
   MapMember const* const member = members.find(key);
   if (!member) {
     writeRemoval(binding, attribute, key);
     return nullptr;
   }
+  CollectionDebt const* const debt = binding.debt(attribute);
+  Ptr<FirstState> const firstState = debt ? debt->firstState : nullptr;
   if (attribute.kind == Kind::owned) {
     Entity& entity = *static_cast<EntityCollection const&>(members).entityOf(*member);
-    return writeMember(binding, attribute, key, entity, whole);
+    return writeMember(binding, attribute, key, entity, firstState);
   }
   if (attribute.kind == Kind::references) {
     Entity& target = *static_cast<AnyReferenceCollection const&>(members).targetOf(*member);
-    return writeReference(binding, attribute, key, target);
+    return writeReference(binding, attribute, key, target, firstState);
   }
   auto const& values = static_cast<AnyValueCollection const&>(members);
   MsgHeader const header = headerOf(binding, attribute.id, plainSize(attribute, members, true));
@@ -97,21 +98,22 @@ void RecordWriter::writeRemoval(Binding const& binding, MoxAttr const& attribute
   writeState(binding, attribute, key, header, [&] { members.keyOps().write(out_, key); });
 }
 
-Entity* RecordWriter::nameTarget(Binding const& holder, Entity& target) {
+Entity* RecordWriter::nameTarget(Binding const& holder, Entity& target, Ptr<FirstState> const& of) {
   Binding const* named = table_.binding(target);
   if (!named || !named->entityId()) {
     bool const isAlone = named ? !named->isRefused && !table_.placeOf(target) : !target.parent();
     if (!isAlone || !target.fwkType()->table().make) return &target;
-    if (Entity* const awaited = nameArguments(holder, target)) return awaited;
-    named = &writeOrphan(target, table_.ownFlags(holder), holder.msgChannelEntry());
+    if (Entity* const awaited = nameArguments(holder, target, of)) return awaited;
+    named = &writeOrphan(target, table_.ownFlags(holder), holder.msgChannelEntry(), of);
   }
   return named->isLost || named->isDirectory() ? &target : nullptr;
 }
 
-Entity* RecordWriter::nameArguments(Binding const& holder, Entity& entity) {
+Entity* RecordWriter::nameArguments(Binding const& holder, Entity& entity,
+                                    Ptr<FirstState> const& of) {
   Entity* awaited = nullptr;
   forArgumentTargets(entity, [&](Entity& target) {
-    if (!awaited) awaited = nameTarget(holder, target);
+    if (!awaited) awaited = nameTarget(holder, target, of);
   });
   return awaited;
 }
@@ -122,8 +124,8 @@ void RecordWriter::writeArguments(Entity& entity, EntityCollection const* member
 }
 
 Entity* RecordWriter::writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
-                                     Entity& target) {
-  if (Entity* const awaited = nameTarget(binding, target)) return awaited;
+                                     Entity& target, Ptr<FirstState> const& of) {
+  if (Entity* const awaited = nameTarget(binding, target, of)) return awaited;
   writeState(binding, attribute, key, headerOf(binding, attribute.id), [&] {
     binding.collection(attribute).keyOps().write(out_, key);
     out_->put(table_.named(target)->entityId());
@@ -132,7 +134,7 @@ Entity* RecordWriter::writeReference(Binding& binding, MoxAttr const& attribute,
 }
 
 Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void const* key,
-                                  Entity& member, bool whole) {
+                                  Entity& member, Ptr<FirstState> const& of) {
   if (!member.fwkType()->table().make) {
     trace(format("%s stays unpublished: a log cannot make a %s", member.fullName(),
                  member.fwkType()->table().name));
@@ -141,7 +143,7 @@ Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void
   }
   Binding* named = table_.named(member);
   if (named && named->isLost) return &member;
-  if (Entity* const awaited = nameArguments(owner, member)) return awaited;
+  if (Entity* const awaited = nameArguments(owner, member, of)) return awaited;
   if (!named) writeFormerEnd(member);
   EntityId const id = named ? named->entityId() : table_.newId();
   Listing const listing = !named                        ? Listing::first
@@ -159,24 +161,33 @@ Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void
     });
   }
   if (!named) {
-    named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry());
+    named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry(), of);
   } else if (named->isAnnouncer()) {
     named->notificationFlagsIs(table_.ownFlags(owner));
-    if (whole) named->oweAll();
+    if (of && !owner.isDirectory()) named->oweAll(of);
   }
   if (listing != Listing::again) {
     named->ownerId = owner.entityId();
     named->listedAt = out_->records();
     named->isPutBack = false;
   }
+  if (owner.isDirectory() && named->isAnnouncer()) rootListed(*named, listing, of);
   return nullptr;
 }
 
+void RecordWriter::rootListed(Binding& root, Listing listing, Ptr<FirstState> const& of) {
+  if (listing != Listing::again && !root.isCalledWhole) {
+    root.debtsIs().whole = std::make_unique<WholeDebt>();
+    root.oweAll();
+  }
+  if (of && root.debts() && root.debts()->whole) root.debts()->whole->within = of;
+}
+
 Binding& RecordWriter::writeOrphan(Entity& entity, std::uint32_t flags,
-                                   Ptr<Binding::ChannelEntry> channel) {
+                                   Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of) {
   EntityId const id = table_.newId();
   writeSections(entity, id, Role::plain, Listing::first);
-  return bindNew(entity, id, flags, std::move(channel));
+  return bindNew(entity, id, flags, std::move(channel), of);
 }
 
 void RecordWriter::writeSections(Entity& entity, EntityId id, Role role, Listing listing) {
@@ -196,9 +207,9 @@ void RecordWriter::writeSections(Entity& entity, EntityId id, Role role, Listing
 }
 
 Binding& RecordWriter::bindNew(Entity& entity, EntityId id, std::uint32_t flags,
-                               Ptr<Binding::ChannelEntry> channel) {
+                               Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of) {
   Binding& binding = table_.bind(entity, id, flags, std::move(channel));
-  binding.oweAll();
+  binding.oweAll(of);
   waiters_.wake(entity);
   return binding;
 }
@@ -208,6 +219,13 @@ void RecordWriter::writeMarker(Binding const& binding, MoxAttr const& attribute,
   writeReceived();
   Out::Record record(*out_, headerOf(binding, transactionId));
   out_ << attribute.id << static_cast<std::uint8_t>(type) << std::uint32_t();
+  record.end();
+}
+
+void RecordWriter::writeSyncMode(Binding const& binding, Binding::SyncMode mode) {
+  writeReceived();
+  Out::Record record(*out_, headerOf(binding, syncModeId, sizeof(std::uint32_t)));
+  out_->put(static_cast<std::uint32_t>(mode));
   record.end();
 }
 

@@ -19,22 +19,24 @@ class RecordWriter {
   /// The piece of a text that begins at `from`. Returns where the next one begins.
   std::size_t writePiece(Binding const& binding, MoxAttr const& attribute, String8 const& text,
                          std::size_t from);
-  /// Returns null, or the entity that must have an id first. A member that is announced `whole`
-  /// sends its state, as a new one does.
-  Entity* writeKey(Binding& binding, MoxAttr const& attribute, void const* key, bool whole);
+  /// Returns null, or the entity that must have an id first. What a first state announces becomes
+  /// part of it.
+  Entity* writeKey(Binding& binding, MoxAttr const& attribute, void const* key);
   /// That there is nothing under the key.
   void writeRemoval(Binding const& binding, MoxAttr const& attribute, void const* key);
   void writeMarker(Binding const& binding, MoxAttr const& attribute, AttrTransactionType type);
+  void writeSyncMode(Binding const& binding, Binding::SyncMode mode);
   /// Asks the peer to write the key again: its record named an entity that is lost here.
   void writeRepeat(Binding const& binding, MoxAttr const& attribute, void const* key,
                    EntityId lostId);
   /// Sees to it that the entities which an entity's constructor arguments point to have ids. Those
   /// without an owner are announced, with the flags and the channel entry of `holder`. Returns
   /// null, or the entity that must have an id first.
-  Entity* nameArguments(Binding const& holder, Entity& entity);
+  Entity* nameArguments(Binding const& holder, Entity& entity, Ptr<FirstState> const& of = nullptr);
   /// Announces an entity by itself, once its arguments are named. It gets an id, and owes its whole
   /// state.
-  Binding& writeOrphan(Entity& entity, std::uint32_t flags, Ptr<Binding::ChannelEntry> channel);
+  Binding& writeOrphan(Entity& entity, std::uint32_t flags, Ptr<Binding::ChannelEntry> channel,
+                       Ptr<FirstState> const& of = nullptr);
   /// A record about an id, without a payload.
   void writeNote(EntityId id, AttributeId what, Ending ending = Ending::ended);
   /// The end of an entity's id is still owed. Should the entity be announced before that is paid,
@@ -56,15 +58,16 @@ class RecordWriter {
   void writeState(Binding const& binding, MoxAttr const& attribute, void const* key,
                   MsgHeader const& header, Write&& write);
   /// The same as `nameArguments`, for one target.
-  Entity* nameTarget(Binding const& holder, Entity& target);
+  Entity* nameTarget(Binding const& holder, Entity& target, Ptr<FirstState> const& of);
   void writeArguments(Entity& entity, EntityCollection const* members);
   Entity* writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
-                         Entity& target);
+                         Entity& target, Ptr<FirstState> const& of);
   Entity* writeMember(Binding& owner, MoxAttr const& attribute, void const* key, Entity& member,
-                      bool whole);
+                      Ptr<FirstState> const& of);
+  void rootListed(Binding& root, Listing listing, Ptr<FirstState> const& of);
   void writeSections(Entity& entity, EntityId id, Role role, Listing listing);
   Binding& bindNew(Entity& entity, EntityId id, std::uint32_t flags,
-                   Ptr<Binding::ChannelEntry> channel);
+                   Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of);
   void writeFormerEnd(Entity const& entity);
   void writeReceivedNow();
 

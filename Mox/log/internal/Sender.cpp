@@ -95,11 +95,8 @@ void Sender::oweKey(Binding& binding, MoxAttr const& attribute, void const* key)
 }
 
 void Sender::writeKey(Binding& binding, MoxAttr const& attribute, void const* key) {
-  // Between the markers of a walk the peer waits for the whole state of what is announced.
-  CollectionDebt const* const debt = binding.debt(attribute);
-  bool const whole = debt && debt->walk != CollectionDebt::Walk::none;
   try {
-    if (!writer_.writeKey(binding, attribute, key, whole)) return binding.paid(attribute, key);
+    if (!writer_.writeKey(binding, attribute, key)) return binding.paid(attribute, key);
   } catch (AttrLogRecordException const&) {  // its turn will tell
   }
   binding.owe(attribute, key);
@@ -119,6 +116,7 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
 [[gnu::noinline]] void Sender::writeText(Binding& binding, MoxAttr const& attribute) {
   String8 const& text = *static_cast<String8 const*>(attribute.field(binding.entity()));
   std::size_t sent = 0;
+  Ptr<FirstState> firstState = binding.debts() ? binding.debts()->firstState : nullptr;
   if (SettingDebt const* const debt =
           binding.debts() ? binding.debts()->setting(attribute) : nullptr) {
     bool const isGivenUp = debt->state == State::givenUp;
@@ -127,6 +125,7 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
       writer_.writeMarker(binding, attribute, AttrTransactionType::abort);
       sent = 0;
     }
+    if (sent) firstState = debt->firstState;
     binding.debts()->settingDel(attribute);
     if (isGivenUp) return;
   }
@@ -135,7 +134,7 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
     sent = writer_.writePiece(binding, attribute, text, sent);
   } while (sent < text.length() && writer_.hasRoom());
   if (sent < text.length()) {
-    binding.debtsIs().settingIs(attribute) = {&attribute, State::owed, text, sent};
+    binding.debtsIs().settingIs(attribute) = {&attribute, State::owed, text, sent, firstState};
   }
 }
 
