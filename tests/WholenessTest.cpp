@@ -85,13 +85,13 @@ TEST_F(Wholeness, IsHeardOnceAllHasArrived) {
 TEST_F(Wholeness, EndsWithTheConnectionAndComesAgainThoughNothingHasChanged) {
   connect();
   sync();
-  EXPECT_EQ(diary->take(), "+Mst +Vl Mst=whole Vl=whole all ");
+  EXPECT_EQ(diary->take(), "+Mst +Vl Vl=whole Mst=whole all ");
   cut();
   EXPECT_EQ(diary->take(), "not all Mst=part Vl=part ");
   EXPECT_FALSE(replicas->isSynchronized());
   connect();
   sync();
-  EXPECT_EQ(diary->take(), "Mst=whole Vl=whole all ");
+  EXPECT_EQ(diary->take(), "Vl=whole Mst=whole all ");
 }
 
 // The cut comes at each moment of a first state.
@@ -242,7 +242,7 @@ TEST_F(Relay, ThatStartsAnewAndWaitsTakesNothingFromItsFollower) {
   EXPECT_TRUE(until([&] { return replica->isSynchronized(); }));
   connectFollower();
   settle();
-  EXPECT_EQ(there->take(), "Mst=whole Vl=whole all ");
+  EXPECT_EQ(there->take(), "Vl=whole Mst=whole all ");
   EXPECT_EQ(losses->count, 0);
   EXPECT_EQ(copies->entity("Mst"), copy);
 }

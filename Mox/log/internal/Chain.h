@@ -39,19 +39,23 @@ class Chain {
   /// The first one, or null.
   T* front() const { return empty() ? nullptr : static_cast<T*>(ends_.next_); }
   /// Takes it from wherever it stands, and puts it at the end.
-  void push(T& one) {
-    Link& link = one;
-    link.unlink();
-    link.next_ = &ends_;
-    link.previous_ = std::exchange(ends_.previous_, &link);
-    link.previous_->next_ = &link;
-  }
+  void push(T& one) { insert(one, ends_); }
+  /// The same, but at the beginning.
+  void pushFront(T& one) { insert(one, *ends_.next_); }
   /// Takes all of another chain, in their order.
   void append(Chain& other) {
     while (T* const one = other.front()) push(*one);
   }
 
  private:
+  static void insert(Link& link, Link& next) {
+    if (&link == &next) return;
+    link.unlink();
+    link.next_ = &next;
+    link.previous_ = std::exchange(next.previous_, &link);
+    link.previous_->next_ = &link;
+  }
+
   Link ends_;
 };
 

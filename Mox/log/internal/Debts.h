@@ -21,6 +21,7 @@ class Debts;
 /// What all the debts on one log share.
 struct Ledger {
   Chain<Debts> turns;           // of those that can write something, in order
+  Chain<Debts> announced;       // the same of new entities, the latest first
   std::size_t answerBytes = 0;  // the weight of the keys that are owed for refused records
   /// What was held until its debts were paid. Letting go calls reactors, so it waits until no
   /// record is being written.

@@ -25,17 +25,26 @@ bool fits(Write&& write) {
 void Payer::pay() {
   while (writer_.hasRoom()) {
     waiters_.resolveDoubt();
-    Debts* const next = ledger_.turns.front();
+    Debts* const next = nextDebts();
     if (!notes_.empty() && (notesAreNext_ || !next)) {
       notesAreNext_ = false;
       notes_.write();
     } else if (next) {
       notesAreNext_ = true;
+      ++turns_;
       turn(*next);
     } else {
       return;
     }
   }
+}
+
+Debts* Payer::nextDebts() const {
+  // However many new entities there are, the others get some of the turns.
+  constexpr unsigned share = 64;
+  Debts* const announced = ledger_.announced.front();
+  Debts* const waiting = ledger_.turns.front();
+  return announced && (turns_ % share != 0 || !waiting) ? announced : waiting;
 }
 
 void Payer::turn(Debts& debts) {

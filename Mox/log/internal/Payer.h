@@ -8,7 +8,8 @@ namespace Mox::NboAttrLog {
 
 /// Writes what is owed, as long as there is room. Everything gets its turn: the notes and the
 /// bindings by turns, the bindings in the order in which they asked, the attributes of each in
-/// passes, and the keys of a collection in the order in which they changed.
+/// passes, and the keys of a collection in the order in which they changed. New entities send their
+/// state soon, or all of a large tree would be owed at once.
 class Payer {
  public:
   Payer(Ledger& ledger, Waiters& waiters, RecordWriter& writer, Sender& sender, Notes& notes,
@@ -29,6 +30,8 @@ class Payer {
 
   /// False if it is to go on at a later turn.
   bool walk(Binding& binding, CollectionDebt& debt);
+  /// Whose turn it is, or null.
+  Debts* nextDebts() const;
   void turn(Debts& debts);
   void payKey(Binding& binding, CollectionDebt& debt, void const* key, bool inWalk);
   void writeMarker(Binding const& binding, CollectionDebt const& debt, AttrTransactionType type);
@@ -40,6 +43,7 @@ class Payer {
   Notes& notes_;
   Wholeness& wholeness_;
   bool notesAreNext_ = false;
+  unsigned turns_ = 0;
 };
 
 }  // namespace Mox::NboAttrLog

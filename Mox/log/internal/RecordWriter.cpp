@@ -210,6 +210,7 @@ Binding& RecordWriter::bindNew(Entity& entity, EntityId id, std::uint32_t flags,
                                Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of) {
   Binding& binding = table_.bind(entity, id, flags, std::move(channel));
   binding.oweAll(of);
+  binding.debts()->ledger.announced.pushFront(*binding.debts());
   waiters_.wake(entity);
   return binding;
 }
