@@ -15,7 +15,8 @@ class Out;
 class StreamAdapter;
 }  // namespace NboAttrLog
 
-/// A named object with attributes and members, which tells its reactors of every change.
+/// A named object with attributes and members, which tells its reactors of every change. Names that
+/// begin with `mox` are the framework's own, so that no attribute of a type can clash with them.
 ///
 /// A reactor is told after the change, once for each, in this order: stream adapters first, then
 /// the others as they registered. It may register and unregister reactors, drop them and change the
