@@ -125,7 +125,7 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
       writer_.writeMarker(binding, attribute, AttrTransactionType::abort);
       sent = 0;
     }
-    if (sent) firstState = debt->firstState;
+    if (sent && !firstState) firstState = debt->firstState;
     binding.debts()->settingDel(attribute);
     if (isGivenUp) return;
   }
