@@ -27,19 +27,6 @@ bool isCopied(MoxAttr const& attribute) {
   return attribute.isSent() && !Entity::moxTable.find(attribute.id);
 }
 
-/// Equality under which a NaN is like another one, also of a type that has no comparison.
-bool isAlike(ValueOps const& type, void const* a, void const* b) {
-  if (type.equals && type.equals(a, b)) return true;
-  if (type.equals && (type.equals(a, a) || type.equals(b, b))) return false;
-  bool alike = true;  // a NaN has no members
-  type.table().forEach([&](MoxAttr const& member) {
-    if (member.kind != Kind::member) return;
-    alike &= isAlike(*member.type, member.field(const_cast<void*>(a)),
-                     member.field(const_cast<void*>(b)));
-  });
-  return alike;
-}
-
 /// Calls `set(copy of wanted)` unless `held()` is like that already. True if there was a value and
 /// it is another one afterwards, or none: an override of the setter may well leave it as it was.
 template <class Held, class Set>

@@ -301,6 +301,8 @@ class RandomRun {
 
     // The twin comes first: the entity's reactors may write more.
     Ptr<Entity> twinMember;
+    bool const mayShare = twin && attribute->kind == Mox::MoxAttr::Kind::owned && !isMeddler_ &&
+                          !change.targetType() && twin_.isUnused(*twin, *attribute, change.key());
     if (twin) {
       twin_.write(end.index, *twin, *attribute, change.key());
       change.apply(*twin, target.twin, [&](Entity& member) {
@@ -317,10 +319,34 @@ class RandomRun {
         twin_.open(*twin, *attribute, change.key());
       }
     }
-    change.apply(entity, target.entity, [&](Entity& member) {
-      watch(end, member);
-      if (twinMember) twin_.bind(member, *twinMember);
+    auto const apply = [&](End& at, Entity& owner) {
+      change.apply(owner, target.entity, [&](Entity& member) {
+        watch(at, member);
+        if (twinMember) twin_.bind(member, *twinMember);
+      });
+    };
+    apply(end, entity);
+    if (!mayShare || random_.oneIn(2)) return;
+    // Others make the same member before they can have heard of this one. It is one member then.
+    for (End& other : ends_) {
+      // A reactor may have removed it.
+      if (!twinMember || entityAt(*twin, *attribute, change.key()) != twinMember.get()) return;
+      Ptr<Entity> const copy = &other == &end ? nullptr : copyAt(other, *twin);
+      if (!copy || random_.oneIn(3)) continue;
+      tell(other, "makes the same at once");
+      twin_.share(other.index, *twin, *attribute, *twinMember);
+      apply(other, *copy);
+    }
+  }
+
+  /// The published copy of an entity of the twin at an end that may write; null for none.
+  Ptr<Entity> copyAt(End& end, Entity const& twin) {
+    Ptr<Entity> found;
+    if (!end.writes || end.isInQuestion) return found;
+    forTree(*end.dir, [&](Entity& entity) {
+      if (&entity != end.dir.get() && twin_.of(entity).get() == &twin) found = &entity;
     });
+    return found;
   }
 
   /// A member, removed or not, published or not, or an entity that never had an owner.

@@ -53,8 +53,23 @@ class Twin {
       return false;
     }
     Cell& cell = this->cell(entity, attribute, key);
+    if (cell.sharers) return false;
     if (!cell.writer) cell.writer = end;
     return cell.writer == end;
+  }
+
+  /// Whether no end has or had anything under the key since the last rest.
+  bool isUnused(Entity& entity, Attribute const& attribute, void const* key) {
+    Cell const& cell = this->cell(entity, attribute, key);
+    return !entityAt(entity, attribute, key) && !cell.isOpen && cell.emptiedAt != rests_;
+  }
+  /// Another end makes the same member, before either can have heard of it. Nobody removes it
+  /// before the next rest.
+  void share(unsigned end, Entity& owner, Attribute const& attribute, Entity& member) {
+    Cell& cell = this->cell(owner, attribute, keyFor(owner, attribute, member));
+    cell.sharers |= 1u << end;
+    shared_.push_back(&cell);
+    if (end) facts_.at(&member)->maker = end;
   }
 
   /// The end is about to write the attribute or key.
@@ -99,8 +114,8 @@ class Twin {
     Facts const& facts = *facts_.at(&entity);
     // A reference goes and comes with its target, and may be undone where that has ended.
     if (end && attribute.kind == Attribute::Kind::references) return false;
-    return cell.writer == end && !cell.isOpen && !facts.isInOpenTree() &&
-           !(facts.releasers() & ~(1u << end));
+    return (cell.writer == end || cell.sharers >> end & 1) && !cell.isOpen &&
+           !facts.isInOpenTree() && !(facts.releasers() & ~(1u << end));
   }
 
   /// Everything has arrived. Lets go of what is not in the tree, and of what copies stand for.
@@ -119,6 +134,7 @@ class Twin {
       facts->isOpen |= facts->releasers() && facts->writtenBy & ~1u && !reached.contains(entity);
     }
     for (Facts& facts : all_) facts.releasedBy = facts.writtenBy = 0;
+    for (Cell* const cell : std::exchange(shared_, {})) cell->sharers = 0;
     named_.clear();
     recent_.clear();
     bound_.clear();
@@ -131,9 +147,8 @@ class Twin {
     struct Promises : Comparison {
       Promises(Twin& of, Mox::Dir& actual) : Comparison(*of.dir, actual), twin(of) {}
       bool isOpen(Entity& entity, Attribute const& attribute, void const* key) override {
-        Entity const* const below = entityAt(entity, attribute, key);
-        return twin.cell(entity, attribute, key).isOpen ||
-               (below && twin.facts_.at(below)->isInOpenTree());
+        Entity* const below = entityAt(entity, attribute, key);
+        return twin.cell(entity, attribute, key).isOpen || (below && twin.isOpen(*below));
       }
       Twin& twin;
     } comparison(*this, end);
@@ -148,6 +163,7 @@ class Twin {
     std::optional<unsigned> writer;
     bool isOpen = false;
     int emptiedAt = -1;  // the number of rests when it last lost a member
+    Ends sharers = 0;    // who else has made the member since the last rest
   };
   /// Of one entity; they outlast it.
   struct Facts {
@@ -163,6 +179,16 @@ class Twin {
     Ends releasers() const { return releasedBy | (owner ? owner->releasers() : 0); }
   };
 
+  /// Whether nothing is promised of the entity, or of a target that it was constructed with.
+  bool isOpen(Entity& entity) {
+    bool isOpen = facts_.at(&entity)->isInOpenTree();
+    entity.fwkType()->table().forEach([&](Attribute const& row) {
+      Entity* const target = isPointer(row) ? entityAt(entity, row, nullptr) : nullptr;
+      isOpen |= target && this->isOpen(*target);
+    });
+    return isOpen;
+  }
+
   Cell& cell(Entity& entity, Attribute const& attribute, void const* key) {
     return facts_.at(&entity)->cells[{attribute.id, keyText(entity, attribute, key)}];
   }
@@ -174,6 +200,7 @@ class Twin {
 
   // Since the last rest.
   std::vector<std::pair<unsigned, bool*>> recent_;  // each writer, and what its loss leaves open
+  std::vector<Cell*> shared_;
   std::vector<std::pair<unsigned, Mox::Ptr<Entity>>> named_;
   std::vector<Mox::Ptr<Entity>> removed_;  // whole, since copies of them may still be written
 };

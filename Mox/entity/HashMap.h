@@ -15,10 +15,15 @@ class MOX_API MapMember : public PtrInterface {
   /// told that its value has changed.
   bool moxIsNew() const { return isNew_; }
   void moxIsNewIs(bool isNew) { isNew_ = isNew; }
+  /// Of an entity: an attribute log has taken an id away from it. What it holds may be older than
+  /// what others have.
+  bool moxHadId() const { return hadId_; }
+  void moxHadIdIs(bool hadId) { hadId_ = hadId; }
 
  private:
   friend class HashMapGeneric;
   bool isNew_ = false;
+  bool hadId_ = false;
   MapMember* fwkHmNext_ = nullptr;
 };
 

@@ -23,6 +23,18 @@ bool TypeTable::isA(TypeTable const& other) const {
   return false;
 }
 
+bool isAlike(ValueOps const& type, void const* a, void const* b) {
+  if (type.equals && type.equals(a, b)) return true;
+  if (type.equals && (type.equals(a, a) || type.equals(b, b))) return false;
+  bool alike = true;  // a NaN has no members
+  type.table().forEach([&](MoxAttr const& member) {
+    if (member.kind != MoxAttr::Kind::member) return;
+    alike &= isAlike(*member.type, member.field(const_cast<void*>(a)),
+                     member.field(const_cast<void*>(b)));
+  });
+  return alike;
+}
+
 MoxAttr const* TypeTable::find(AttributeId id, TypeTable const** level) const {
   for (TypeTable const* table = this; table; table = table->base) {
     auto const row = std::ranges::find(table->attributes, id, &MoxAttr::id);

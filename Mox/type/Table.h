@@ -206,4 +206,7 @@ struct MOX_API TypeTable {
   }
 };
 
+/// Equality under which a NaN is like another one, also of a type that has no comparison.
+MOX_API bool isAlike(ValueOps const& type, void const* a, void const* b);
+
 }  // namespace Mox

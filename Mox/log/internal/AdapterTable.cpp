@@ -87,6 +87,12 @@ void AdapterTable::add(Binding& binding) {
   unnamed_[&binding] = &binding;
 }
 
+void AdapterTable::addMade(Binding const& owner, Entity& member) {
+  auto const made = make<Binding>(member, ownFlags(owner), owner.msgChannelEntry());
+  add(*made);
+  made->isMade = true;
+}
+
 Binding& AdapterTable::bind(Entity& entity, EntityId id, std::uint32_t flags,
                             Ptr<Binding::ChannelEntry> channel) {
   Ptr<Binding> bound(binding(entity));

@@ -66,6 +66,8 @@ class AdapterTable {
 
   /// Takes on a binding without an id.
   void add(Binding& binding);
+  /// Notes that this end has made a member of the peer's owner.
+  void addMade(Binding const& owner, Entity& member);
   /// Gives an id to an entity that has none. It gets a binding unless one is waiting.
   Binding& bind(Entity& entity, EntityId id, std::uint32_t flags,
                 Ptr<Binding::ChannelEntry> channel);

@@ -86,10 +86,11 @@ void Binding::onNotificationException(AttributeId id) {
 void Binding::logIs(Log* log) {
   idIs(0);
   log_ = log;
-  isAttached = false;
+  isAttached = isMade = false;
 }
 
 void Binding::idIs(EntityId id) {
+  if (id_) entity()->moxHadIdIs(true);
   dropDebts();
   flowIn_ = nullptr;
   id_ = id;

@@ -149,7 +149,11 @@ class Binding final : public StreamAdapter {
   std::uint64_t listedAt = 0;
   bool isListedUnder(Binding const& owner) const { return ownerId == owner.id_ && !isPutBack; }
 
-  bool isAttached : 1 = false;     // by a caller: it stays on the log without an id
+  bool isAttached : 1 = false;  // by a caller: it stays on the log without an id
+  /// This end has made it on this connection, below an owner that the peer announces. Should the
+  /// peer then announce an equal member that it had made before it took this one, the two are one:
+  /// the entity takes the peer's id, loses the mark, and owes what has been set in it here.
+  bool isMade : 1 = false;
   bool isAskedFor : 1 = false;     // its owner owes its announcement only since it was attached
   bool isPutBack : 1 = false;      // under that owner, and not announced since
   bool isRefused : 1 = false;      // the peer did not take its announcement

@@ -127,10 +127,12 @@ void Lifetimes::peerRefused(EntityId id) {
   Ptr<Binding> const binding(table_.binding(id));
   if (!binding || !binding->isAnnouncer()) return;
   Ptr<Entity> const entity(binding->entity());
+  bool const hasLeft = binding->ownerId && !entity->parent();
   forgetMembers(*binding);
-  // The binding stays, or the next reference to the entity would announce it again.
+  // The binding stays, or the next reference to the entity would announce it again. A member that
+  // has left its owner since may be welcome by itself.
   unname(*binding, true);
-  binding->isRefused = true;
+  binding->isRefused = !hasLeft;
   notes_.unblocked();
 }
 

@@ -22,7 +22,10 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
     throwRangeException("an announcement under the id of another entity");
   }
 
-  if (!isHere && defends(owner, attribute, key)) return notes_.unknown(member.id);
+  if (!isHere && defends(owner, attribute, key)) {
+    Entity& own = *members.entityAt(key);
+    return member.fits(own) ? notes_.madeAtOnce(own, member.id) : notes_.unknown(member.id);
+  }
   if (isStale || member.arguments.unknownId()) {
     if (isStale) lifetimes_.forget(*known);
     return targetIsLost(owner, attribute, member);
@@ -65,16 +68,20 @@ bool Members::defends(Binding& owner, MoxAttr const& attribute, void const* key)
 void Members::giveWay(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
   void const* const key = member.key();
   Entity* const present = owner.members(attribute).entityAt(key);
-  // One that a caller has detached and attached again is no rival: the peer announces its copy.
-  Binding const* const own = present ? table_.binding(*present) : nullptr;
-  bool const isSame =
-      own && own->isAttached && member.listing == Listing::first && member.fits(*present);
+  Binding* const own = present ? table_.binding(*present) : nullptr;
+  bool const isEqual = own && member.listing == Listing::first && member.fits(*present);
+  bool const isMadeAtOnce = isEqual && own->isMade && !conflicts_.hasSeen(owner, own);
+  // One that a caller has detached and attached again is no rival either: the peer announces its
+  // copy.
+  bool const isSame = isMadeAtOnce || (isEqual && own->isAttached);
   bool const isWritten = conflicts_.isUnread(owner, attribute, key);
   conflicts_.retract(owner, attribute, key);
   owner.paid(attribute, key);
-  if (isWritten) {
-    Binding* const named = present ? table_.named(*present) : nullptr;
-    named ? lifetimes_.forget(*named) : forgetRemoved(owner, attribute, key);
+  if (isWritten && own && own->entityId()) {
+    lifetimes_.forget(*own);
+    if (isMadeAtOnce) table_.addMade(owner, *present);
+  } else if (isWritten) {
+    forgetRemoved(owner, attribute, key);
   }
   if (!isSame) remover_.vacate(owner, attribute, key, Remover::Marks::stay);
 }
@@ -175,10 +182,37 @@ void Members::targetIsLost(Binding& owner, MoxAttr const& attribute, Announcemen
 }
 
 void Members::nameIsKnown(Binding& owner, Entity& entity, Announcement const& member) {
-  table_.bind(entity, member.id, owner.memberFlags(), owner.msgChannelEntry()).ownerId =
-      owner.entityId();
+  Binding& bound = table_.bind(entity, member.id, owner.memberFlags(), owner.msgChannelEntry());
+  bound.ownerId = owner.entityId();
   entity.moxMarkedForDeletionIs(false);
   waiters_.wake(entity);
+  if (bound.isMade) oweWhatIsSet(bound);
+  bound.isMade = false;
+}
+
+// The peer is sending the whole state of its own. What has its first value here is not owed: the
+// peer may have set it.
+void Members::oweWhatIsSet(Binding& made) {
+  Entity& entity = *made.entity();
+  std::vector<void const*> arguments;
+  made.table().forEachArgument(
+      [&](MoxAttr const& row) { arguments.push_back(row.field(&entity)); });
+  Ptr<Entity> const untouched = made.table().make(entity.moxName(), arguments.data());
+  anySent(made.table(), [&](MoxAttr const& attribute) {
+    if (!attribute.isCollection()) {
+      void const* const unset = attribute.field(untouched.get());
+      if (!isAlike(*attribute.type, attribute.field(&entity), unset)) made.owe(attribute, nullptr);
+      return false;
+    }
+    Collection const& all = made.collection(attribute);
+    for (MapIterator at(all); at; at.advance()) {
+      if (attribute.kind == Kind::owned) {
+        table_.addMade(made, *made.members(attribute).entityOf(*at.member()));
+      }
+      made.owe(attribute, all.keyOf(*at.member()));
+    }
+    return false;
+  });
 }
 
 void Members::neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member) {

@@ -21,8 +21,9 @@ struct Announcement {
 /// Makes and finds again the members that the peer announces.
 ///
 /// Where both ends put a member under one key, and neither had seen the other's, that of the end
-/// which announces the owner stays. A member that the peer had seen is the peer's to replace or
-/// remove.
+/// which announces the owner stays. If they were made with the same arguments, the other end's
+/// becomes its copy, and what was set there is written to it. A member that the peer had seen is
+/// the peer's to replace or remove.
 class Members {
  public:
   Members(AdapterTable& table, Waiters& waiters, Conflicts& conflicts, Notes& notes,
@@ -50,6 +51,8 @@ class Members {
   void idIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   void targetIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   void nameIsKnown(Binding& owner, Entity& entity, Announcement const& member);
+  /// For a member that both ends have made at once: owes what has been set in it here.
+  void oweWhatIsSet(Binding& made);
   void neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member);
 
   AdapterTable& table_;

@@ -34,7 +34,7 @@ void Notes::ended(Binding const& binding) {
 
 void Notes::detached(Binding const& binding) {
   ended(binding);
-  notes_.back().detached = binding.entity();
+  notes_.back().former = binding.entity();
   writer_.formerIdIs(binding.entity(), binding.entityId());
 }
 
@@ -44,6 +44,14 @@ void Notes::unknown(EntityId id, Ending why) {
   if (isReserved(id) || table_.binding(id) || blockedIds_.contains(id) || unknown_ == most) return;
   ++unknown_;
   notes_.push_back({id, why == Ending::refused ? Kind::refused : Kind::unknown});
+}
+
+void Notes::madeAtOnce(Entity const& own, EntityId id) {
+  std::size_t const before = unknown_;
+  unknown(id, Ending::refused);
+  if (unknown_ == before) return;
+  notes_.back().former = &own;
+  writer_.formerIdIs(&own, id, Ending::refused);
 }
 
 void Notes::kept(Binding& binding) {
@@ -78,19 +86,27 @@ bool Notes::writeRemoval(Note const& note) {
   if (!blockedIds_.empty() && blockedIds_.contains(note.ownerId)) return false;
   Binding* const from = note.attribute ? owner(note.ownerId) : nullptr;
   if (!from || !owesRemoval(*from, *note.attribute, note.key->get())) return true;
-  Entity const* const next = from->members(*note.attribute).entityAt(note.key->get());
+  void const* const key = note.key->get();
+  Entity const* const next = from->members(*note.attribute).entityAt(key);
   Binding const* const named = next ? table_.named(*next) : nullptr;
   bool const isReplaced = named && named->isListedUnder(*from);
   if (isReplaced && named->listedAt) return true;  // its announcement has taken the place there too
   if (!from->mayWrite()) return false;
-  if (isReplaced) {
-    // The peer made the successor, but may have given it up since for the one that has now ended.
-    writer_.writeKey(*from, *note.attribute, note.key->get());
-    return true;
-  }
-  writer_.writeRemoval(*from, *note.attribute, note.key->get());
-  if (!next) from->paid(*note.attribute, note.key->get());
+  // A successor's announcement takes the place as well, and spares an equal one that the peer may
+  // have made meanwhile. If the peer made the successor, it may have given it up since for the one
+  // that has now ended.
+  bool const isWritten = next && writesKey(*from, *note.attribute, key);
+  if (!isWritten && !isReplaced) writer_.writeRemoval(*from, *note.attribute, key);
+  if (isWritten || !next) from->paid(*note.attribute, key);
   return true;
+}
+
+bool Notes::writesKey(Binding& owner, MoxAttr const& attribute, void const* key) {
+  try {
+    return !writer_.writeKey(owner, attribute, key);
+  } catch (AttrLogRecordException const&) {
+    return false;  // its turn will tell
+  }
 }
 
 void Notes::write(Note const& note) {
@@ -103,7 +119,7 @@ void Notes::write(Note const& note) {
     return writer_.writeNote(note.id, keptId);
   }
   if (note.kind != Kind::ended) --unknown_;
-  if (note.detached) writer_.formerIdDel(note.detached, note.id);
+  if (note.former) writer_.formerIdDel(note.former, note.id);
   if (note.isUnmarked) writer_.writeUnmarked(note.id);
   writer_.writeNote(note.id, Entity::zeroReferences,
                     note.kind == Kind::refused ? Ending::refused : Ending::ended);

@@ -19,6 +19,9 @@ class Notes {
   void detached(Binding const& binding);
   /// This end has no entity under an id that the peer has written.
   void unknown(EntityId id, Ending why = Ending::ended);
+  /// The peer offers a member of which this end has an equal one, still to be announced. It is to
+  /// hear first that its id is refused, or it would take this end's for a later one.
+  void madeAtOnce(Entity const& own, EntityId id);
   /// This end keeps the entity until the peer's copy ends.
   void kept(Binding& binding);
   /// An owner whose removals were held up may write again, or has left the log.
@@ -35,7 +38,7 @@ class Notes {
     Kind kind;
     bool isUnmarked = false;  // the peer has not heard yet that the non-destructing mark is cleared
     EntityId ownerId = 0;
-    Entity const* detached = nullptr;  // only an address: it may have ended since
+    Entity const* former = nullptr;  // whose announcement it precedes; it may have ended since
     // Where the entity was a member, if its removal was still owed when it ended.
     MoxAttr const* attribute = nullptr;
     std::unique_ptr<Key> key = nullptr;
@@ -46,6 +49,8 @@ class Notes {
   }
   /// Writes the removal that is to come before the note; false if that is not possible now.
   bool writeRemoval(Note const& note);
+  /// Writes what stands under the key, if that is possible now.
+  bool writesKey(Binding& owner, MoxAttr const& attribute, void const* key);
   void write(Note const& note);
 
   AdapterTable const& table_;

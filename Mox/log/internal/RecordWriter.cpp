@@ -245,13 +245,13 @@ void RecordWriter::writeNote(EntityId id, AttributeId what, Ending ending) {
 
 void RecordWriter::formerIdDel(Entity const* entity, EntityId id) {
   auto const found = formerIds_.find(entity);
-  if (found != formerIds_.end() && found->second == id) formerIds_.erase(found);
+  if (found != formerIds_.end() && found->second.first == id) formerIds_.erase(found);
 }
 
 void RecordWriter::writeFormerEnd(Entity const& entity) {
   if (formerIds_.empty()) return;
   auto const former = formerIds_.extract(&entity);
-  if (former) writeNote(former.mapped(), Entity::zeroReferences);
+  if (former) writeNote(former.mapped().first, Entity::zeroReferences, former.mapped().second);
 }
 
 void RecordWriter::writeUnmarked(EntityId id) {

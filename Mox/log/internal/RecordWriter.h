@@ -39,9 +39,12 @@ class RecordWriter {
                        Ptr<FirstState> const& of = nullptr);
   /// A record about an id, without a payload.
   void writeNote(EntityId id, AttributeId what, Ending ending = Ending::ended);
-  /// The end of an entity's id is still owed. Should the entity be announced before that is paid,
-  /// the end comes first, or the peer would take it for another one and replace its copy.
-  void formerIdIs(Entity const* entity, EntityId id) { formerIds_[entity] = id; }
+  /// The end of an entity's id is still owed, or that of the peer's for an equal one. Should the
+  /// entity be announced before that is paid, the end comes first, or the peer would take it for
+  /// another one and replace its copy.
+  void formerIdIs(Entity const* entity, EntityId id, Ending ending = Ending::ended) {
+    formerIds_[entity] = {id, ending};
+  }
   void formerIdDel(Entity const* entity, EntityId id);
   /// That an entity which has ended was no longer marked non-destructing.
   void writeUnmarked(EntityId id);
@@ -75,7 +78,7 @@ class RecordWriter {
   AdapterTable& table_;
   Waiters& waiters_;
   Conflicts& conflicts_;
-  std::unordered_map<Entity const*, EntityId> formerIds_;
+  std::unordered_map<Entity const*, std::pair<EntityId, Ending>> formerIds_;
   std::uint64_t receivedTold_ = 0;
 };
 

@@ -61,20 +61,18 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
                                        bool isNow) {
   // An entity that leaves a directory may keep another one as its parent, and so tell nobody.
   if (binding.isDirectory() && !binding.collection(attribute).find(key)) waiters_.doubt();
-  if (Binding* const member = namedMember(binding, attribute, key)) {
+  bool const isOwned = attribute.kind == MoxAttr::Kind::owned;
+  Entity* const member = isOwned ? binding.members(attribute).entityAt(key) : nullptr;
+  Binding* const own = member ? table_.binding(*member) : nullptr;
+  if (own && own->entityId()) {
     // What the peer wrote about it before it left must not hit it now.
-    member->isPutBack |= binding.collection(attribute).find(key)->moxIsNew();
-    if (binding.has(Binding::noAnnounce) && member->isListedUnder(binding)) return;
+    own->isPutBack |= binding.collection(attribute).find(key)->moxIsNew();
+    if (binding.has(Binding::noAnnounce) && own->isListedUnder(binding)) return;
+  } else if (member && !own && !member->moxHadId() && !binding.isAnnouncer()) {
+    table_.addMade(binding, *member);
   }
   binding.confirm(attribute, key);
   isNow ? writeKey(binding, attribute, key) : oweKey(binding, attribute, key);
-}
-
-Binding* Sender::namedMember(Binding const& owner, MoxAttr const& attribute,
-                             void const* key) const {
-  if (attribute.kind != MoxAttr::Kind::owned) return nullptr;
-  Entity const* const member = owner.members(attribute).entityAt(key);
-  return member ? table_.named(*member) : nullptr;
 }
 
 // Keys that come and go while the peer does not read must not pile up. The announcing end replaces
@@ -167,7 +165,7 @@ void Sender::writeOrphan(Binding& binding) {
 
 [[gnu::noinline]] void Sender::parentChanged(Binding& binding) {
   if (binding.isDirectory()) return;
-  binding.isAskedFor = false;
+  binding.isAskedFor = binding.isMade = false;
   if (binding.entity()->parent()) return binding.holdsForCallerIs(false);
   binding.isRefused = false;       // as a member; it may be welcome by itself
   binding.isUnconfirmedIs(false);  // no owner is going to confirm it

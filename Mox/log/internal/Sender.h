@@ -27,8 +27,6 @@ class Sender {
   void sendKey(Binding& binding, MoxAttr const& attribute, void const* key, bool isNow);
   void writeKey(Binding& binding, MoxAttr const& attribute, void const* key);
   void oweKey(Binding& binding, MoxAttr const& attribute, void const* key);
-  /// The binding of the member under that key, if it has an id.
-  Binding* namedMember(Binding const& owner, MoxAttr const& attribute, void const* key) const;
   void writeText(Binding& binding, MoxAttr const& attribute);
   void parentChanged(Binding& binding);
 

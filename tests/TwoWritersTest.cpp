@@ -1,0 +1,115 @@
+// Two ends that write the same entity. What either has written is there in the end, at both.
+
+#include "tests/LogFixture.h"
+
+namespace {
+
+using namespace test;
+using Stp::InstanceId;
+
+class TwoWriters : public LogTest {
+ protected:
+  TwoWriters() { published->entityIs(root); }
+
+  /// One more replica.
+  struct Follower {
+    explicit Follower(Ptr<Mox::Dir> const& published, Connection::Options options)
+        : above(published, nullptr, options), end(nullptr, copies, options) {}
+    Ptr<Stp::StpiConfig> root() const { return Ptr<Stp::StpiConfig>(copies->entity("Mst")); }
+
+    Ptr<Mox::Dir> const copies = make<Mox::Dir>("second");
+    Connection above;
+    Connection end;
+  };
+
+  Ptr<Stp::StpiConfig> const root = make<Stp::StpiConfig>("Mst");
+};
+
+// Each end has written nothing, or so much that it cannot announce its member before the others'
+// have arrived.
+TEST_F(TwoWriters, MakeOneMemberAtOnce) {
+  auto const filler = make<Stp::StpiConfig>("filler");
+  published->entityIs(filler);
+  for (unsigned full = 0; full < 8; ++full) {
+    SCOPED_TRACE(full);
+    connect({.room = 1});
+    Follower second(published, {.room = 1});
+    auto const syncAll = [&] {
+      for (int i = 0; i < 3; ++i) {
+        sync();
+        sync(second.above, second.end);
+      }
+    };
+    syncAll();
+    auto const fill = [&](unsigned bit, Mox::Dir& side, Connection& end) {
+      Ptr<Stp::StpiConfig> const its(side.entity("filler"));
+      if (full & bit)
+        its->stpiPortConfigIs("Et1")->untaggedIs(!its->stpiPortConfig("Et1")->untagged());
+      EXPECT_EQ(end.hasRoom(), !(full & bit));
+    };
+    fill(1, *published, *publisher);
+    fill(2, *replicas, *replica);
+    fill(4, *second.copies, second.end);
+
+    Ptr<Stp::StpiConfig> const roots[] = {root, replicaOf<Stp::StpiConfig>("Mst"), second.root()};
+    std::vector<Ptr<Stp::MstiConfig>> made;
+    for (auto const& one : roots) made.push_back(one->mstiConfigIs("Mst1", InstanceId(1)));
+    made[0]->enabledIs(true);
+    made[1]->bridgePriorityIs(Stp::BridgePriority(4096));
+    made[0]->mstiPortConfigIs("Et1")->enabledIs(true);
+    made[1]->mstiPortConfigIs("Et1")->intPathCostIs(Stp::PathCost(7));
+    made[2]->mstiPortConfigIs("Et1")->enabledNonceIs(9);
+    made[1]->mstiPortConfigIs("Et2");
+    auto const port = made[2]->mstiPortConfig("Et1");
+    roots[2]->stpiPortConfigIs("Et1")->mstiPortConfigIs(InstanceId(1), port);
+    syncAll();
+
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_EQ(roots[i]->mstiConfig("Mst1"), made[i]) << i;
+      EXPECT_EQ(made[i]->bridgePriority().value(), 4096) << i;
+      EXPECT_TRUE(made[i]->enabled()) << i;
+      auto const et1 = made[i]->mstiPortConfig("Et1");
+      EXPECT_EQ(et1->intPathCost().value(), 7u) << i;
+      EXPECT_EQ(et1->enabledNonce(), 9u) << i;
+      EXPECT_TRUE(et1->enabled()) << i;
+      EXPECT_TRUE(made[i]->mstiPortConfig("Et2")) << i;
+      ASSERT_TRUE(roots[i]->stpiPortConfig("Et1")) << i;
+      EXPECT_EQ(roots[i]->stpiPortConfig("Et1")->mstiPortConfig(InstanceId(1)), et1) << i;
+    }
+    EXPECT_EQ(made[2]->mstiPortConfig("Et1"), port);
+    expectInStep();
+    made[2]->enabledIs(false);
+    syncAll();
+    EXPECT_FALSE(made[0]->enabled());
+    root->mstiConfigDelAll();
+    root->stpiPortConfigDelAll();
+    syncAll();
+  }
+}
+
+// A reactor even tells of an old copy, before the publisher has listed that.
+TEST_F(TwoWriters, WhatAReplicaHasFromBeforeACutGivesWay) {
+  struct Teller : Stp::StpiConfig::Notifiee {
+    void onIsNondestructing() override { notifier()->mstiConfigNotify("Mst1"); }
+  };
+  auto const original = root->mstiConfigIs("Mst1", InstanceId(1));
+  original->bridgePriorityIs(Stp::BridgePriority(4096));
+  connect();
+  sync();
+  cut();
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+  original->bridgePriorityIs(Stp::BridgePriority(32768));
+  root->mstiConfigIs("Mst2", InstanceId(2));
+  copy->mstiConfigIs("Mst2", InstanceId(2))->enabledIs(true);
+  root->isNondestructingIs(true);
+  auto const teller = Mox::watch<Teller>(copy);
+  connect({.room = 1});
+  sync();
+  EXPECT_EQ(original->bridgePriority().value(), 32768);
+  EXPECT_FALSE(root->mstiConfig("Mst2")->enabled());
+  expectInStep();
+  root->isNondestructingIs(false);
+  sync();
+}
+
+}  // namespace
