@@ -18,6 +18,7 @@
 #include "Stp/StpProtoStatus.h"
 #include "Stp/StpStatus.h"
 #include "tests/RandomRun.h"
+#include "tests/Wilful.h"
 
 namespace {
 
@@ -73,6 +74,8 @@ std::vector<Scenario> scenarios() {
       {"EachKeyOfBridgesHasOneWriter", Writers::oneEach, bridges},
       {"AllWriteBridges", Writers::all, bridges},
       {"AllWriteOneBridge", Writers::all, roots<Stp::Config>()},
+      {"AllWriteToAWilfulPublisher", Writers::all, roots<Stp::Input::Config>(), 0, false,
+       [](Mox::Name name) { return Mox::Ptr<Mox::Entity>(Mox::make<test::Wilful>(name)); }},
       {"AllWriteBridgesAndPublishersRefuse", Writers::all, bridges, Adapter::readOnlyRemote},
       {"ThePublisherWritesStatus", Writers::publisher, status},
       {"EachKeyOfTheStatusHasOneWriter", Writers::oneEach, status},

@@ -24,6 +24,8 @@ struct Scenario {
   std::vector<Mox::TypeTable const*> roots;  // the type of each published entity
   std::uint32_t flags = 0;                   // of both ends of every connection
   bool hasCircles = false;  // references may lead in a circle, which lives until one is cleared
+  /// Makes the publisher's roots, if they are of a class that the types do not tell.
+  Mox::Ptr<Mox::Entity> (*rootOf)(Mox::Name) = nullptr;
 
   friend void PrintTo(Scenario const& scenario, std::ostream* out) { *out << scenario.name; }
 };
@@ -255,7 +257,8 @@ class RandomRun {
 
   Pair newEntity(End& end, Mox::TypeTable const& type, Mox::Name const& name) {
     Arguments const arguments(random_, type);
-    Pair const pair{type.make(name, arguments.all().data()),
+    bool const isOverridden = scenario_.rootOf && !end.index && &type == scenario_.roots.front();
+    Pair const pair{isOverridden ? scenario_.rootOf(name) : type.make(name, arguments.all().data()),
                     type.make(name, arguments.all().data())};
     watch(end, *pair.entity);
     watchTwin(*pair.twin);

@@ -1,6 +1,7 @@
 // Two ends that write the same entity. What either has written is there in the end, at both.
 
 #include "tests/LogFixture.h"
+#include "tests/Wilful.h"
 
 namespace {
 
@@ -110,6 +111,44 @@ TEST_F(TwoWriters, WhatAReplicaHasFromBeforeACutGivesWay) {
   expectInStep();
   root->isNondestructingIs(false);
   sync();
+}
+
+TEST_F(TwoWriters, HearWhatAnOverrideMakesOfAWrite) {
+  using Config = Stp::Input::Config;
+  auto const wilful = make<Wilful>("wilful");
+  published->entityIs(wilful);
+  wilful->portConfigIs("n2");
+  wilful->disabledVlanIs(2, true);
+  auto const pair = wilful->backupIntfConfigIs("Et1", "Et3");
+  std::pair<char const*, std::function<void(Config&)>> const writes[] = {
+      {"a setting that is limited", [](Config& copy) { copy.maxAgeIs(37); }},
+      {"one that is limited to what it was", [](Config& copy) { copy.maxAgeIs(38); }},
+      {"one that stays", [](Config& copy) { copy.maxHopsIs(9); }},
+      {"a key that stays away", [](Config& copy) { copy.disabledVlanIs(1, true); }},
+      {"one with another value", [](Config& copy) { copy.disabledVlanIs(2, false); }},
+      {"one that is put elsewhere", [](Config& copy) { copy.disabledVlanIs(3, true); }},
+      {"one that is kept", [](Config& copy) { copy.disabledVlanDel(2); }},
+      {"a reference that is put elsewhere",
+       [](Config& copy) { copy.backupToBackupIntfConfigIs("n1", copy.backupIntfConfig("Et1")); }},
+      {"a member that is put elsewhere", [](Config& copy) { copy.portConfigIs("n1"); }},
+      {"a member that is kept", [](Config& copy) { copy.portConfigDel("n2"); }},
+  };
+  for (std::size_t const room : {1, 10000}) {
+    connect({.room = room});
+    sync();
+    auto const copy = replicaOf<Config>("wilful");
+    for (auto const& [what, write] : writes) {
+      SCOPED_TRACE(what);
+      auto const held = copy->portConfig("n2");
+      write(*copy);
+      sync();
+      expectInStep();
+    }
+  }
+  EXPECT_EQ(wilful->maxAge(), 30u);
+  EXPECT_TRUE(wilful->disabledVlan()[0]);
+  EXPECT_EQ(wilful->backupToBackupIntfConfig("n0"), pair);
+  EXPECT_TRUE(wilful->portConfig("n0"));
 }
 
 }  // namespace

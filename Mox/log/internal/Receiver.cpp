@@ -56,10 +56,14 @@ void Receiver::guarded(Binding& binding, MoxAttr const& attribute, void const* k
   }
 }
 
-inline bool Receiver::wins(Binding& binding, MoxAttr const& attribute, void const* key) {
-  if (conflicts_.prevails(binding, attribute, key)) return false;
+template <class Write, class IsHeld>
+inline void Receiver::apply(Binding& binding, MoxAttr const& attribute, void const* key,
+                            std::size_t bytes, Write&& write, IsHeld&& isHeld) {
+  if (conflicts_.prevails(binding, attribute, key)) return;
   binding.overwritten(attribute, key);
-  return true;
+  auto const stays = binding.tenure();
+  write();
+  if (isOwn(binding.entityId()) && stays() && !isHeld()) binding.oweAnswer(attribute, key, bytes);
 }
 
 void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
@@ -98,9 +102,13 @@ void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
 }
 
 inline void Receiver::set(Binding& binding, MoxAttr const& attribute, void const* value) {
-  if (!wins(binding, attribute, nullptr)) return;
-  Conflicts::Applying const applying(conflicts_, binding, attribute, nullptr);
-  attribute.set(binding.entity(), nullptr, value);
+  apply(
+      binding, attribute, nullptr, 0,
+      [&] {
+        Conflicts::Applying const applying(conflicts_, binding, attribute, nullptr);
+        attribute.set(binding.entity(), nullptr, value);
+      },
+      [&] { return isAlike(*attribute.type, attribute.field(binding.entity()), value); });
 }
 
 void Receiver::receiveSetting(Binding& binding, MoxAttr const& attribute, In& in) {
@@ -143,17 +151,27 @@ void Receiver::receiveKey(Binding& binding, MoxAttr const& attribute, bool isRem
   guarded(binding, attribute, key.get(), bytes, [&] {
     if (isRemoval) {
       if (members_.defends(binding, attribute, key.get())) return;
-      if (wins(binding, attribute, key.get())) remover_.remove(binding, attribute, key.get());
+      apply(
+          binding, attribute, key.get(), bytes,
+          [&] { remover_.remove(binding, attribute, key.get()); },
+          [&] { return !members.find(key.get()); });
     } else if (attribute.kind == Kind::references) {
       EntityId const id = in.nextEntityId();
-      if (!receiveReference(binding, attribute, key.get(), id)) lostId = id;
+      if (!receiveReference(binding, attribute, key.get(), bytes, id)) lostId = id;
     } else {
       auto& values = static_cast<AnyValueCollection&>(members);
       AnyValue value(values.memberOps());
       reader_.value(values.memberOps(), value.get(), in);
-      if (!wins(binding, attribute, key.get())) return;
-      Conflicts::Applying const applying(conflicts_, binding, attribute, key.get());
-      values.set(*binding.entity(), attribute.id, key.get(), value.get());
+      apply(
+          binding, attribute, key.get(), bytes,
+          [&] {
+            Conflicts::Applying const applying(conflicts_, binding, attribute, key.get());
+            values.set(*binding.entity(), attribute.id, key.get(), value.get());
+          },
+          [&] {
+            MapMember const* const held = values.find(key.get());
+            return held && isAlike(values.memberOps(), values.valueOf(*held), value.get());
+          });
     }
   });
   if (!lostId) return;
@@ -165,7 +183,7 @@ void Receiver::receiveKey(Binding& binding, MoxAttr const& attribute, bool isRem
 // its own anew. If it announces the holder, it sends the reference again by itself, and until then
 // there is none here. Otherwise it must be asked, for it no longer knows which references it wrote.
 bool Receiver::receiveReference(Binding& binding, MoxAttr const& attribute, void const* key,
-                                EntityId id) {
+                                std::size_t bytes, EntityId id) {
   auto& references = static_cast<AnyReferenceCollection&>(binding.collection(attribute));
   Ptr<Entity> const target(reader_.target(references, id));
   if (!target && id) {
@@ -173,14 +191,19 @@ bool Receiver::receiveReference(Binding& binding, MoxAttr const& attribute, void
     if (binding.isAnnouncer()) return false;
   }
   if (!id && waitsAsNull(binding, attribute, key)) return true;
-  if (!wins(binding, attribute, key)) return true;
-  MapMember const* const old = references.find(key);
-  if (old && references.targetOf(*old) != target.get()) {
-    remover_.keepTarget(binding, attribute, key);
-  }
-  Conflicts::Applying const applying(conflicts_, binding, attribute, key);
-  references.set(*binding.entity(), attribute.id, key, target);
-  binding.channelModeIs(Mode::changed);
+  auto const holdsTarget = [&] {
+    MapMember const* const held = references.find(key);
+    return (held ? references.targetOf(*held) : nullptr) == target.get();
+  };
+  apply(
+      binding, attribute, key, bytes,
+      [&] {
+        if (!holdsTarget()) remover_.keepTarget(binding, attribute, key);
+        Conflicts::Applying const applying(conflicts_, binding, attribute, key);
+        references.set(*binding.entity(), attribute.id, key, target);
+        binding.channelModeIs(Mode::changed);
+      },
+      holdsTarget);
   return true;
 }
 

@@ -31,8 +31,12 @@ class Receiver {
   void guarded(Binding& binding, MoxAttr const& attribute, void const* key, std::size_t bytes,
                Write&& write);
   void needWritable(Binding const& binding) const;
-  /// Whether a write of the peer is to be applied.
-  bool wins(Binding& binding, MoxAttr const& attribute, void const* key);
+  /// Applies a write of the peer, unless one of this end comes after it. An override may store
+  /// something else, elsewhere or nothing. If this end announces the entity, the peer then gets
+  /// what it holds.
+  template <class Write, class IsHeld>
+  void apply(Binding& binding, MoxAttr const& attribute, void const* key, std::size_t bytes,
+             Write&& write, IsHeld&& isHeld);
 
   void set(Binding& binding, MoxAttr const& attribute, void const* value);
   void receiveSetting(Binding& binding, MoxAttr const& attribute, In& in);
@@ -40,7 +44,8 @@ class Receiver {
   void receivePiece(Binding& binding, MoxAttr const& attribute, In& in);
   void receiveKey(Binding& binding, MoxAttr const& attribute, bool isRemoval, In& in);
   /// False if the entity that it names is not known.
-  bool receiveReference(Binding& binding, MoxAttr const& attribute, void const* key, EntityId id);
+  bool receiveReference(Binding& binding, MoxAttr const& attribute, void const* key,
+                        std::size_t bytes, EntityId id);
   void receiveMember(Binding& binding, MoxAttr const& attribute, Announcement const& member);
   void receiveMarker(Binding& binding, In& in);
   void receiveSyncMode(Binding& binding, In& in);
