@@ -555,6 +555,10 @@ TEST(StpBpdu, ReflectedLayoutsWriteInPlace) {
   EXPECT_EQ(to->voidPtrIs(MstpBpdu::_fwkType()), copy.data());
   EXPECT_THROW(to->voidPtrIs(CommonBpdu::_fwkType()), Mox::TypeException);
   EXPECT_EQ(MstpBpdu::_fwkType()->genericIf(static_cast<void*>(nullptr), false), nullptr);
+  char characters[sizeof(StpConfigBpdu)] = {};
+  write(StpConfigBpdu::_fwkType()->genericIf(characters, false), "maxAgeSeconds",
+        wrap(std::uint8_t(20)));
+  EXPECT_EQ(characters[29], 20);
   EXPECT_THROW(MstpBpdu::_fwkType()->genericIf(Mox::String8("0"), false), Mox::TypeException);
 }
 

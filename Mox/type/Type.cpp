@@ -61,6 +61,9 @@ Ptr<GenericIf> MoxType::genericIf(String8 const&, bool) const {
 }
 
 Ptr<GenericIf> MoxType::genericIf(char const* text, bool isConst) const {
+  if (table_.kind == TypeTable::Kind::layout) {
+    return genericIf(static_cast<void const*>(text), isConst);
+  }
   return genericIf(String8(text), isConst);
 }
 

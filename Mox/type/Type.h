@@ -51,7 +51,8 @@ class MOX_API MoxType : public PtrInterface {
   virtual Ptr<GenericIf> genericIf(GenericIf const* arguments, bool isConst) const;
   /// Wraps the value that the text denotes.
   virtual Ptr<GenericIf> genericIf(String8 const& text, bool isConst) const;
-  /// The same for a literal, which would otherwise pass for the address of a value.
+  /// The same for a literal, which would otherwise pass for the address of a value. A layout has no
+  /// text form, so its type takes the characters for a frame.
   Ptr<GenericIf> genericIf(char const* text, bool isConst) const;
 
   /// Wraps an entity, or nothing when it is null or of another type.
