@@ -59,8 +59,13 @@ TEST(ValueCollection, TellsOfEachChangeOnce) {
 
   Ptr<PortModeConfig::MoxPortMode> const made = modes->newPortMode("b", PortMode::forceForwarding);
   EXPECT_EQ(keys->take(), "");
+  PortModeConfig::PortModeCollection::Iterator const at(modes->portMode(), "b");
   EXPECT_EQ(modes->portModeDel("b"), PortMode::forceForwarding);
   EXPECT_EQ(modes->portModeDel("b"), PortMode::normal);
+  modes->newPortMode("b", PortMode::forceForwarding);
+  EXPECT_EQ(modes->portModeDel(at), PortMode::normal) << "the iterator stands on the old entry";
+  EXPECT_EQ(keys->take(), "'b'- ");
+  modes->portModeDel("b");
   EXPECT_EQ(keys->take(), "'b'- ");
   EXPECT_EQ(made->value(), PortMode::forceForwarding);  // it lives as long as somebody holds it
 
@@ -94,6 +99,9 @@ TEST(OwnedCollection, HoldsMembersThatKnowTheirParent) {
   MstiConfig::MstiPortConfigCollection::Iterator at(tree->mstiPortConfig());
   EXPECT_EQ(tree->mstiPortConfigDel(at)->name(), "Et2");
   EXPECT_EQ(tree->mstiPortConfigDel(at), nullptr);
+  Ptr<MstiPortConfig> const namesake = tree->newMstiPortConfig("Et2");
+  EXPECT_EQ(tree->mstiPortConfigDel(at), nullptr);
+  EXPECT_EQ(tree->mstiPortConfig("Et2"), namesake);
   at.advance();
   EXPECT_EQ(tree->mstiPortConfigDel(at), nullptr);
   EXPECT_EQ(keys->take(), "'Et2'- ");

@@ -39,7 +39,7 @@ Ptr<MapMember> Collection::remove(Entity& owner, AttributeId id, void const* key
   Ptr<Entity> const held(&owner);
   Ptr<MapMember> const member(find(key));
   operations->del(owner, key);
-  return member && find(keyOf(*member)) != member.get() ? member : nullptr;
+  return member && !has(*member) ? member : nullptr;
 }
 
 std::vector<Ptr<MapMember>> Collection::snapshot() const {
@@ -54,7 +54,7 @@ void Collection::removeEach(Entity& owner, Remove const& remove) {
   Ptr<Entity> const held(&owner);
   // The members are listed first: what reactors put in meanwhile stays.
   for (Ptr<MapMember>& member : snapshot()) {
-    if (find(keyOf(*member)) == member.get()) remove(*member);
+    if (has(*member)) remove(*member);
     member = nullptr;  // each ends before the next one leaves
   }
 }

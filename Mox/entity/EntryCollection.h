@@ -34,7 +34,7 @@ class EntryCollection : public HashMap<MapEntry<Key, Held>, Key, Value> {
     return valueIn(static_cast<Entry*>(this->erase(owner, id, &key).get()));
   }
   Held del(Entity& owner, AttributeId id, Iterator const& at) {
-    return at ? del(owner, id, at->key()) : Held();
+    return at && this->has(*at) ? del(owner, id, at->key()) : Held();
   }
   /// What stands under that key, or the default value.
   Held value(Key const& key) const { return valueIn((*this)[key]); }

@@ -46,6 +46,8 @@ class MOX_API HashMapGeneric {
 
   /// The member with that key, or null.
   MapMember* find(void const* key) const;
+  /// Whether that member is here, and not another one that has its key.
+  bool has(MapMember const& member) const { return find(keyOf(member)) == &member; }
   MapMember* first() const { return nextFrom(0); }
   /// The member that follows `member`'s place, whether it is still here or not.
   MapMember* after(MapMember const& member) const { return place(keyOf(member), true); }

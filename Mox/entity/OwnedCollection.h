@@ -116,7 +116,8 @@ class OwnedCollectionOf : public HashMap<T, Key, T, Base> {
     return static_cast<T*>(this->erase(owner, id, &key).get());
   }
   Ptr<T> del(Entity& owner, AttributeId id, Iterator const& at) {
-    return at ? del(owner, id, *static_cast<Key const*>(this->keyOf(*at))) : nullptr;
+    if (!at || !this->has(*at)) return nullptr;
+    return del(owner, id, *static_cast<Key const*>(this->keyOf(*at)));
   }
 
   /// The member with that key, or null.
