@@ -31,7 +31,7 @@ template <class Owner, class Member>
 struct Members {
   char const* name;
   Mox::OwnedCollection<Member> const& (Owner::*of)() const;
-  void (*create)(Owner& owner, Name const& key);
+  Ptr<Member> (*create)(Owner& owner, Name const& key);
 
   Ptr<Member> find(Owner const& owner, Name const& key) const { return (owner.*of)()[key]; }
 
@@ -48,19 +48,19 @@ struct Members {
 
 constexpr Members<Input::Config, Input::PortConfig> ports = {
     "portConfig", &Input::Config::portConfig,
-    [](auto& config, Name const& key) { config.portConfigIs(key); }};
+    [](auto& config, Name const& key) { return config.portConfigIs(key); }};
 constexpr Members<Input::Config, Input::StpiConfig> stpis = {
     "stpiConfig", &Input::Config::stpiConfig,
-    [](auto& config, Name const& key) { config.stpiConfigIs(key); }};
+    [](auto& config, Name const& key) { return config.stpiConfigIs(key); }};
 constexpr Members<Input::StpiConfig, Input::StpiPortConfig> stpiPorts = {
     "stpiPortConfig", &Input::StpiConfig::stpiPortConfig,
-    [](auto& stpi, Name const& key) { stpi.stpiPortConfigIs(key); }};
+    [](auto& stpi, Name const& key) { return stpi.stpiPortConfigIs(key); }};
 constexpr Members<Input::StpiConfig, Input::MstiConfig> mstis = {
     "mstiConfig", &Input::StpiConfig::mstiConfig,
-    [](auto& stpi, Name const& key) { stpi.mstiConfigIs(key, mstiNameToInstanceId(key)); }};
+    [](auto& stpi, Name const& key) { return stpi.mstiConfigIs(key, mstiNameToInstanceId(key)); }};
 constexpr Members<Input::MstiConfig, Input::MstiPortConfig> mstiPorts = {
     "mstiPortConfig", &Input::MstiConfig::mstiPortConfig,
-    [](auto& msti, Name const& key) { msti.mstiPortConfigIs(key); }};
+    [](auto& msti, Name const& key) { return msti.mstiPortConfigIs(key); }};
 constexpr char const* bridgeAddr = "bridgeAddr";
 
 /// One run of a handler for entities of the type `T`. It holds all that it works on, since reactors
@@ -96,7 +96,7 @@ class Copy {
     members.each(*src, path_, [&](Ptr<Member> const& from, String8 const& path) {
       Name const& key = from->moxName();
       if (!members.find(*dest, key)) {
-        members.create(*dest, key);
+        ValidPtr<Member>(members.create(*dest, key));  // an override may make none
         changed_ = true;
       }
       if (Ptr<Member> const to = members.find(*dest, key)) copyEntity(to, from, path);

@@ -243,6 +243,16 @@ TEST(Copy, GoesThroughOverridesAndReportsOnlyWhatTheyLetHappen) {
   auto const dest = make<Deaf>();
   EXPECT_FALSE(withHandlers()->doCopyEntity(dest, source, ""));
   EXPECT_EQ(dest->asked, "maxAge disabledVlan ");
+
+  struct Barren : Config {
+    Barren() : Config("barren") {}
+    Ptr<Input::PortConfig> portConfigIs(Name) override { return nullptr; }
+  };
+  source->portConfigIs("Et1");
+  for (auto const& context : {withHandlers(), plain()}) {
+    EXPECT_EQ(result([&] { return context->doCopyEntity(make<Barren>(), source, ""); }),
+              "Mox::RangeException: null ValidPtr");
+  }
 }
 
 TEST(Copy, LeadsReferencesIntoTheDestinationWhereverTheirTargetsStand) {
