@@ -5,6 +5,7 @@
 #include "Bridging/VlanId.h"
 #include "Movra/IntfId.h"
 #include "tests/Outcome.h"
+#include "tests/Reflection.h"
 
 namespace {
 
@@ -33,6 +34,9 @@ TEST(VlanId, StartsAtOneAndStoresAnyNumber) {
   for (auto const& [number, isTaken] :
        {std::pair{0, false}, {1, true}, {4094, true}, {4095, false}}) {
     VlanId const vlan(static_cast<std::uint16_t>(number));
+    auto const listed =
+        VlanId::GenericIf_::genericIfListConstructor(test::list({test::wrap(vlan.value())}));
+    EXPECT_EQ(listed->strRep(), valueToStrep(vlan));
     EXPECT_EQ(outcome([&] { return vlan.moxCheck(), "taken"; }),
               isTaken ? "taken" : "Mox::RangeException: VlanId::value < 1 or > 4094 not allowed");
   }

@@ -167,6 +167,7 @@ struct MOX_API TypeTable {
   bool isNameless = false;  // its name is always empty: `make` ignores the one it is given
   /// `fwkKey`, of an entity that owned collections hold by key. It counts as its last attribute.
   MoxAttr const* key = nullptr;
+  bool isCheckedOnReceipt = false;  // a value whose limits only the receiver of a log keeps to
 
   std::string_view shortName() const;
   /// The name within its library: "RstpBpduFlags::PortRole".

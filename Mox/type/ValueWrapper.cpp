@@ -81,7 +81,7 @@ void valueFromList(ValueOps const& ops, void* value, Ptr<GenericIf const> const&
     }
   });
   if (argument != arguments.end()) GenericIf::throwUnknownArgException(table.shortName());
-  if (ops.check) ops.check(value);
+  if (ops.check && !table.isCheckedOnReceipt) ops.check(value);
 }
 
 }  // namespace Mox

@@ -9,11 +9,15 @@ namespace {
 using Kind = Attribute::Kind;
 using Comparison = Type::Comparison;
 
-// Whether constructors must call `moxCheck`: its own, or that of the base which has the members.
+// The type that has the members: itself, or its lowest base.
+Type const& memberHolder(Type const& type) {
+  return type.base ? memberHolder(*type.base.type) : type;
+}
+
+// Whether constructors must call `moxCheck`.
 bool checksWhenMade(Type const& type) {
-  if (type.base) return checksWhenMade(*type.base.type);
-  return !type.checkedOnReceipt &&
-         std::ranges::any_of(type.attributes,
+  return !memberHolder(type).checkedOnReceipt &&
+         std::ranges::any_of(memberHolder(type).attributes,
                              [](Attribute const& member) { return member.limits.has_value(); });
 }
 
@@ -212,7 +216,8 @@ void ValueWriter::emit(Code& code) const {
                    {"parsed", checksWhenMade(type_) ? "    moxCheck();\n" : ""},
                    {"comparison", comparison()},
                    {"check", checks_.empty() ? "" : check}}),
-             type_.base.cpp, "", code);
+             type_.base.cpp,
+             memberHolder(type_).checkedOnReceipt ? "    .isCheckedOnReceipt = true,\n" : "", code);
 }
 
 }  // namespace
