@@ -409,6 +409,53 @@ TEST_F(Reflection, ReportsChangesAtOnceOrLater) {
   EXPECT_EQ(reports_->take(), "389, ");
 }
 
+// A change calls one once, and is reported whether the handler passes it on or not.
+TEST_F(Reflection, HasTheHandlersOfReactors) {
+  struct Watch : MstiConfig::GenericIf_ {
+    explicit Watch(Ptr<MstiConfig> const& tree) : GenericIf_(tree, false) {}
+    void onIsNondestructing() override { heard += "mark "; }
+    void onBridgePriority() override { heard += "priority "; }
+    void onEnabled() override {
+      heard += "enabled ";
+      GenericIf_::onEnabled();
+      if (obj()->enabled()) obj()->enabledIs(false);
+    }
+    void onMstiPortConfig(Name key) override { heard += key + " "; }
+    String8 heard;
+  };
+  auto const tree = make<MstiConfig>("Mst1", InstanceId(1));
+  auto const watch = make<Watch>(tree);
+  auto const plain = make<MstiConfig::GenericIf_>(tree, false);
+  watch->clientIs(reports_);
+  auto const change = [&] {
+    tree->isNondestructingIs(!tree->isNondestructing());
+    tree->bridgePriorityIs(BridgePriority(tree->bridgePriority().value() ^ 4096));
+    tree->enabledIs(true);
+    tree->newMstiPortConfig("Et1");
+    tree->mstiPortConfigDel("Et1");
+    return std::exchange(watch->heard, "");
+  };
+  EXPECT_EQ(change(), "mark priority enabled enabled Et1 ");
+  EXPECT_EQ(reports_->take(), "259, 386, 386, 387 'Et1', ");
+  watch->isHeldBackIs(true);
+  EXPECT_EQ(change(), "mark priority enabled enabled Et1 ");
+  EXPECT_EQ(reports_->take(), "");
+  watch->isHeldBackIs(false);
+  EXPECT_EQ(reports_->take(), "259, 386, 387 'Et1', ");
+  EXPECT_EQ(watch->heard, "");
+  reports_->then = [&] { watch->notifierIs(nullptr); };
+  tree->enabledIs(true);
+  EXPECT_EQ(reports_->take() + watch->heard.data(), "386, ") << "a handler relies on its entity";
+
+  // Called by hand, one reports.
+  watch->clientIs(nullptr);
+  plain->clientIs(reports_);
+  plain->onBridgePriority();
+  plain->onMstiPortConfig("Et2");
+  plain->onMstiPortConfig();
+  EXPECT_EQ(reports_->take(), "259, 387 'Et2', 387, ");
+}
+
 TEST_F(Reflection, ReportsOfTheEntityThatItWraps) {
   Ptr<PortConfig> const one = make<PortConfig>("Et1"), two = make<PortConfig>("Et2");
   Ptr<GenericIfEntity> wrapper = reflect(one);

@@ -169,6 +169,8 @@ class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
   /// One change of the watched entity. Each reactor class turns its own attributes into calls of
   /// their handlers and leaves the rest to its base.
   virtual void changed(AttributeId id, void const* key);
+  /// What a handler does that nobody overrides.
+  static void moxReport(AttributeId, void const* = nullptr) {}
   /// The entity that a weak reactor watched is gone.
   virtual void notifierGone() {}
   /// Only for stream adapters: the entity is about to be taken apart. The adapter must let go of

@@ -10,6 +10,9 @@ namespace Mox {
 ///
 /// A wrapper holds its entity unless it is weak. One without an entity answers every request for an
 /// attribute with the type error that names its type.
+///
+/// It has the handlers of its type's reactors. Each change calls one, after the report and also
+/// while changes are held back. A caller who calls one reports the attribute.
 class MOX_API GenericIfEntity : public GenericIf {
  public:
   /// Hears of the changes of a wrapper's entity.
@@ -62,8 +65,18 @@ class MOX_API GenericIfEntity : public GenericIf {
   bool moxOnAttribute(AttributeId id, std::uint8_t* count = nullptr);
   void handleNotification(ActivityConfig* = nullptr) override;
 
+  virtual void onIsNondestructing() {}
+  /// Called only by types that have an attribute `version`.
+  virtual void onVersion() {}
+
  protected:
   GenericIfEntity(MoxType* type, Ptr<Entity> const& entity, bool isConst);
+
+  /// Calls the handler of a change, as in a reactor.
+  virtual void changed(AttributeId id, void const* key);
+  /// What a handler does that nobody overrides: it reports, unless the change that calls it has
+  /// been reported. Without a key, a collection has changed as a whole.
+  void moxReport(AttributeId id, void const* key = nullptr);
 
  private:
   class Adapter;
@@ -83,7 +96,8 @@ class MOX_API GenericIfEntity : public GenericIf {
   Ptr<GenericIf> wrapMember(Entity& owner, MoxAttr const& attribute, MapMember const* member) const;
   Ptr<GenericIf> newMember(MoxAttr const& attribute, Ptr<GenericIf> const& arguments) const;
 
-  void changed(AttributeId id, void const* key);
+  void heard(AttributeId id, void const* key);
+  void reportOrNote(AttributeId id, void const* key);
   void replay(MoxAttr const& attribute, bool whole);
   void report(AttributeId id, Ptr<GenericIf const> const& key);
 
@@ -92,13 +106,16 @@ class MOX_API GenericIfEntity : public GenericIf {
   Ptr<Client> client_;
   bool heldBack_ = false;
   AttributeId pending_ = 0;
-  std::vector<Held> held_;  // one for each collection that has changes held back
+  AttributeId handled_ = 0;  // the change whose handler is running
+  std::vector<Held> held_;   // one for each collection that has changes held back
 };
 
 /// The wrapper of one entity type; `Base` is that of its base type.
 template <class T, class Base>
 class EntityIf : public Base {
  public:
+  using GenericIf_ = EntityIf;  // for the constructors of derived wrappers
+
   EntityIf(Ptr<T> const& entity, bool isConst) : Base(T::_fwkType(), entity, isConst) {}
 
   static Ptr<GenericIf> genericIfListConstructor(Ptr<GenericIf const> const& arguments) {

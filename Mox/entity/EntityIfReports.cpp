@@ -25,7 +25,7 @@ class GenericIfEntity::Adapter : public Entity::NotifieeConst {
 
  protected:
   void changed(AttributeId id, void const* key) override {
-    if (wrapper_) Ptr<GenericIfEntity>(wrapper_)->changed(id, key);
+    if (wrapper_) Ptr<GenericIfEntity>(wrapper_)->heard(id, key);
   }
 
  private:
@@ -77,8 +77,28 @@ bool GenericIfEntity::moxOnAttribute(AttributeId id, std::uint8_t* count) {
   return true;
 }
 
-void GenericIfEntity::changed(AttributeId id, void const* key) {
+void GenericIfEntity::heard(AttributeId id, void const* key) {
   if (id == Entity::zeroReferences) return onZeroReferences();
+  Entity const* const entity = adapter_->notifier();
+  reportOrNote(id, key);
+  if (adapter_->notifier() != entity) return;  // the client has moved the wrapper
+  struct Handled {
+    ~Handled() { current = outer; }
+    AttributeId& current;
+    AttributeId const outer;
+  } const handled{handled_, std::exchange(handled_, id)};
+  changed(id, key);
+}
+
+void GenericIfEntity::changed(AttributeId id, void const*) {
+  if (id == Entity::isNondestructingId) onIsNondestructing();
+}
+
+void GenericIfEntity::moxReport(AttributeId id, void const* key) {
+  if (id != handled_) reportOrNote(id, key);
+}
+
+void GenericIfEntity::reportOrNote(AttributeId id, void const* key) {
   MoxAttr const* const attribute = type_->table().find(id);
   if (!attribute || !attribute->isReported) return;
   if (!attribute->isKeyed()) {
@@ -87,6 +107,7 @@ void GenericIfEntity::changed(AttributeId id, void const* key) {
     if (!later && id != Entity::isNondestructingId) onAttribute(id);
     return;
   }
+  if (!key) return onAttribute(id);
   MoxType* const keyType = Collection::of(entity(), *attribute).keyOps().table().type();
   Ptr<GenericIf const> const keyWrapper = keyType->genericIf(key, isConst());
   if (heldBack_) {

@@ -38,6 +38,8 @@ class MOX_API LayoutWrapper : public GenericIf {
 template <class L, class Base = LayoutWrapper>
 class LayoutIf : public Base {
  public:
+  using GenericIf_ = LayoutIf;  // for the constructors of derived wrappers
+
   LayoutIf(L* layout, bool isConst) : LayoutIf(L::moxTable, layout, isConst) {}
 
   using Base::objIs;

@@ -190,6 +190,8 @@ class ValueIf : public Base {
   using Self = std::conditional_t<std::is_void_v<Derived>, ValueIf, Derived>;
 
  public:
+  using GenericIf_ = ValueIf;  // for the constructors of derived wrappers
+
   ValueIf(T const& value, bool isConst) : ValueIf(valueOps<T>, &held_, isConst) { held_ = value; }
 
   static Ptr<Self> GenericIf_Is(T const& value, bool isConst) { return make<Self>(value, isConst); }

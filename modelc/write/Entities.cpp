@@ -12,7 +12,9 @@ constexpr char const* entityClass = R"(class @api@ @class@ : public @base@ {
  public:
   class NotifieeConst;
   class Notifiee;
-  using GenericIf_ = Mox::EntityIf<@class@, @base@::GenericIf_>;
+  template <class MoxBase>
+  class Handlers_;
+  using GenericIf_ = Mox::EntityIf<@class@, Handlers_<@base@::GenericIf_>>;
   using _Type = Mox::EntityType<@class@>;
 
 @numbers@
@@ -30,13 +32,22 @@ constexpr char const* maker = R"(  /// Makes one that belongs to no collection.
 )";
 
 constexpr char const* reactorClasses = R"(
-class @api@ @class@::NotifieeConst : public @base@::NotifieeConst {
+/// The handlers of its reactors, which do nothing, and of its wrappers, which report the change.
+template <class MoxBase>
+class @api@ @class@::Handlers_ : public MoxBase {
  public:
-  @class@ const* notifier() const { return moxNotifierAs<@class@>(); }
+  using MoxBase::MoxBase;
 @handlers@
  protected:
-  Mox::TypeTable const& moxWatchedType() const override { return @class@::moxTable; }
   void changed(Mox::AttributeId id, void const* key) override;
+};
+
+class @api@ @class@::NotifieeConst : public Handlers_<@base@::NotifieeConst> {
+ public:
+  @class@ const* notifier() const { return moxNotifierAs<@class@>(); }
+
+ protected:
+  Mox::TypeTable const& moxWatchedType() const override;
 };
 
 class @api@ @class@::Notifiee : public @class@::NotifieeConst {
@@ -47,11 +58,16 @@ class @api@ @class@::Notifiee : public @class@::NotifieeConst {
 
 constexpr char const* bodies = R"(@class@::~@class@() = default;
 
-void @class@::NotifieeConst::changed(Mox::AttributeId id, void const* key) {
+Mox::TypeTable const& @class@::NotifieeConst::moxWatchedType() const { return @class@::moxTable; }
+
+template <class MoxBase>
+void @class@::Handlers_<MoxBase>::changed(Mox::AttributeId id, void const* key) {
   switch (id) {
-@cases@    default: return @base@::NotifieeConst::changed(id, key);
+@cases@    default: return MoxBase::changed(id, key);
   }
 }
+template void @class@::Handlers_<@base@::NotifieeConst>::changed(Mox::AttributeId, void const*);
+template void @class@::Handlers_<@base@::GenericIf_>::changed(Mox::AttributeId, void const*);
 )";
 
 constexpr char const* factory = "\n@api@ Mox::Ptr<@class@> @factory@(@parameters@);\n";

@@ -296,14 +296,16 @@ void PartsWriter::addMembers(Attribute const& attribute, Fields const& names, ch
 
 void PartsWriter::addHandlers(Attribute const& attribute, Fields const& names) {
   if (attribute.key) {
-    parts_.handlers += fill(R"(  virtual void on@Name@(@Key@) {}
+    parts_.handlers += fill(R"(  virtual void on@Name@(@Key@ key) { this->moxReport(@id@, &key); }
   virtual void on@Name@moxImmediate() {}
 )",
                             names);
   }
-  // Every reactor has the handler of `version` already.
-  parts_.handlers += attribute.name == "version" ? "  void onVersion() override {}\n"
-                                                 : fill("  virtual void on@Name@() {}\n", names);
+  // The handler of `version` is there already.
+  parts_.handlers +=
+      fill(attribute.name == "version" ? "  void onVersion() override { this->moxReport(@id@); }\n"
+                                       : "  virtual void on@Name@() { this->moxReport(@id@); }\n",
+           names);
   parts_.cases +=
       fill("    case @id@: return on@Name@(@heard@);\n",
            with({{"heard", attribute.key ? "*static_cast<@key@ const*>(key)" : ""}}, names));

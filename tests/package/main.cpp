@@ -233,6 +233,19 @@ class Wrapper : public Stp::PortModeConfig::GenericIf_ {
   Mox::String8 heard;
 };
 
+struct PortWrapper : Stp::PortConfig::GenericIf_ {
+  explicit PortWrapper(Ptr<Stp::PortConfig> const& port) : GenericIf_(port, false) {}
+  void onAdminEdgePort() override { ++heard; }
+
+  int heard = 0;
+};
+struct StatusWrapper : Stp::Status::GenericIf_ {
+  explicit StatusWrapper(Ptr<Stp::Status> const& status) : GenericIf_(status, false) {}
+};
+struct CostWrapper : Stp::PathCost::GenericIf_ {
+  CostWrapper() : GenericIf_(Stp::PathCost(1), false) {}
+};
+
 struct ModeWrapper : Stp::StpPortMode_GenericIf_ {
   void valIs(Stp::StpPortMode) override {}
 };
@@ -243,6 +256,12 @@ struct SpecWrapper : Stp::MstConfigSpec::GenericIf_ {
 void wrappers() {
   static_assert(std::is_base_of_v<Stp::PortConfigBase::GenericIf_, Stp::PortConfig::GenericIf_>);
   static_assert(std::is_base_of_v<Mox::GenericIfEntity, Stp::PortConfigBase::GenericIf_>);
+
+  Ptr<Stp::PortConfig> const port = Mox::make<Stp::PortConfig>("Et1");
+  Ptr<PortWrapper> const watch = Mox::make<PortWrapper>(port);
+  port->adminEdgePortIs(true);
+  check(watch->heard == 1 && Mox::make<CostWrapper>()->strRep() == "1");
+  check(Mox::make<StatusWrapper>(Stp::statusFactory("status"))->name() == "status");
 
   Ptr<Stp::PortModeConfig> const modes = Stp::portModeConfigFactory("modes");
   Ptr<Wrapper> const wrapper = Mox::make<Wrapper>(modes, false);
