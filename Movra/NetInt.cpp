@@ -1,6 +1,7 @@
 #include "Movra/NetInt.h"
 
 #include "Movra/EthAddr.h"
+#include "Movra/IntfId.h"
 #include "Mox/type/Introspection.h"
 #include "Mox/type/internal/Rows.h"
 
@@ -40,7 +41,7 @@ Mox::MoxType* NetU32::_fwkType() { return Mox::typeObject<Mox::ValueType<NetU32>
 namespace {
 
 constinit TypeTable const* const types[] = {&EthAddr::moxTable, &NetU8::moxTable, &NetU16::moxTable,
-                                            &NetU32::moxTable};
+                                            &NetU32::moxTable, &IntfId::moxTable};
 constinit Mox::ModelFile const model = {"NetInt", "Movra", types};
 constinit Mox::ModelFile const* const files[] = {&model};
 

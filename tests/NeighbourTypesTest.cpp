@@ -26,6 +26,7 @@ TEST(IntfId, PrintsInQuotesOnlyWhatWouldNotReadBackWithout) {
   EXPECT_EQ(Mox::strepToValue<IntfId>("'Et1'"), IntfId("Et1"));
   EXPECT_EQ(IntfId(), IntfId(""));
   EXPECT_LT(IntfId("Et1"), IntfId("Et2"));
+  EXPECT_EQ(Mox::MoxType::typeNode("Movra::IntfId"), IntfId::_fwkType());
 }
 
 TEST(VlanId, StartsAtOneAndStoresAnyNumber) {

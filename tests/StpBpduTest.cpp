@@ -266,6 +266,7 @@ TEST(StpBpdu, MstBpdu) {
             " msti: 10 flags: designated proposal agreement \n"
             " reg root: 7.10.02:aa:bb:00:00:04\n"
             " int cost: 0 bridge pri: 15 port pri: 8 hops: 20\n");
+  EXPECT_EQ(printed(Ptr<MstpBpdu const>(bpdu)), text);
   std::ostringstream checked;
   printMstpBpdu(checked, frame);
   EXPECT_EQ(checked.str(), text);

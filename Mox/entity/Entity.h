@@ -15,6 +15,8 @@ class Out;
 class StreamAdapter;
 }  // namespace NboAttrLog
 
+using EntityId = NboAttrLog::EntityId;
+
 /// A named object with attributes and members, which tells its reactors of every change. Names that
 /// begin with `mox` are the framework's own, so that no attribute of a type can clash with them.
 ///
@@ -95,8 +97,8 @@ class MOX_API Entity : public MapMember {
   /// hears that their ids have ended, and keeps its copies as they are.
   virtual Ptr<MoxNboAttrLogSa> moxNboAttrLogSaDel(Ptr<NboAttrLog::Out const> const& log);
   /// Its id on that log. Until it has been announced there, EntityIdUnavailableException.
-  NboAttrLog::EntityId entityId(Ptr<NboAttrLog::Out const> const& log, bool = false, bool = true,
-                                bool = true) const;
+  EntityId entityId(Ptr<NboAttrLog::Out const> const& log, bool = false, bool = true,
+                    bool = true) const;
 
  protected:
   /// Tells the reactors of a change that has been made; `key` is that of a collection's member.

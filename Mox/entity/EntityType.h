@@ -14,6 +14,15 @@ class EntityType : public MoxType {
   using MoxType::genericIf;
   using MoxType::MoxType;
 
+  /// As in `MoxType`, for a caller that knows the type.
+  Ptr<T> newEntity(Name const& name, Dir* directory = nullptr) const {
+    return static_cast<T*>(MoxType::newEntity(name, directory).get());
+  }
+  Ptr<T> newEntity(Ptr<NboAttrLog::In> const& in, NotifieeConst::Mox_BitSet flags, unsigned number,
+                   PtrInterface* channelEntry) const {
+    return static_cast<T*>(MoxType::newEntity(in, flags, number, channelEntry).get());
+  }
+
   void forcePointerAccess() const override { forcePointerAccessOf<T>(); }
   Ptr<GenericIf> genericIf_(PtrInterface* object, bool isConst) const override {
     return make<typename T::GenericIf_>(Ptr<T>(dynamic_cast<T*>(object)), isConst);

@@ -70,4 +70,10 @@ class LayoutType : public MoxType {
   }
 };
 
+/// Prints as the plain pointer does.
+template <std::derived_from<NrcPtrInterface> L>
+std::ostream& operator<<(std::ostream& stream, Ptr<L> const& layout) {
+  return stream << layout.get();
+}
+
 }  // namespace Mox

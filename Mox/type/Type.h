@@ -62,11 +62,11 @@ class MOX_API MoxType : public PtrInterface {
   static Ptr<GenericIf> genericIf(Ptr<Entity> const& entity, bool isConst);
 
   /// Makes an entity by name, of a type that is made so. It belongs to no directory yet.
-  virtual Ptr<Entity> newEntity(Name const& name, Dir* = nullptr) const;
+  Ptr<Entity> newEntity(Name const& name, Dir* = nullptr) const;
   /// Makes an entity from the constructor arguments in a log. The other arguments are those of the
   /// adapter that it is going to get, and have no effect on the entity.
-  virtual Ptr<Entity> newEntity(Ptr<NboAttrLog::In> const& in, NotifieeConst::Mox_BitSet, unsigned,
-                                PtrInterface*) const;
+  Ptr<Entity> newEntity(Ptr<NboAttrLog::In> const& in, NotifieeConst::Mox_BitSet, unsigned,
+                        PtrInterface*) const;
 
   /// Attaches a member of that owned collection to the log that its owner is on, and announces it.
   /// Given anything else, it does nothing.

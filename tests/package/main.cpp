@@ -93,11 +93,13 @@ void entities() {
   check(port->called == "rateLimitInterval spanTreeLogging allowedTag ");
   check(port->rateLimitInterval() == 1.5 && port->allowedTag().value() == 10);
 
-  unsigned char const record[] = {0, 0, 0, 4, 'M', 's', 't', '5', 0, 5};
+  unsigned char const record[] = {0, 0, 0, 3, 'E', 't', '1', 0, 0, 0, 5};
   Mox::NboAttrLog::In in(record);
-  Ptr<Stp::MstiConfig> const made(Stp::MstiConfig::_fwkType()->newEntity(
-      Ptr<Mox::NboAttrLog::In>(&in), Notifiee::Mox_BitSet(), 1, nullptr));
-  check(made->name() == "Mst5" && made->instanceId() == Stp::InstanceId(5));
+  auto const* const type =
+      static_cast<Stp::MstiPortStatus::_Type const*>(Stp::MstiPortStatus::_fwkType());
+  Ptr<Stp::MstiPortStatus> const made =
+      type->newEntity(Ptr<Mox::NboAttrLog::In>(&in), Notifiee::Mox_BitSet(), 1, nullptr);
+  check(made->name() == "Et1" && made->enabledNonce() == 5);
   check(Stp::PortModeConfig::_fwkType()->newEntity(Mox::Name("modes"), nullptr)->name() == "modes");
 }
 
@@ -336,7 +338,8 @@ void logs() {
   Mox::ValidPtr<Mox::Entity::MoxNboAttrLogSa> const made =
       port->moxNboAttrLogSaIs(Notifiee::Mox_BitSet(0x8000000), 1, first.out(), entry.get());
   Ptr<Mox::Entity::MoxNboAttrLogSa> const adapter = port->moxNboAttrLogSa(log);
-  check(adapter.get() == made.get() && port->entityId(log, false, true, true) != 0);
+  Mox::EntityId const id = port->entityId(log, false, true, true);
+  check(adapter.get() == made.get() && id != 0);
   check(!adapter->hasUnifiedEntityId() && !port->moxNboAttrLogSaForMsgChannel(adapter));
 
   adapter->doNotification(274, nullptr);
