@@ -41,7 +41,7 @@ class Wire {
       if (record->attribute != Log::orphanId) continue;
       Log::EntityId const id = Log::In(std::span(record->payload).last(8)).nextEntityId();
       auto const* const adapter = to_.streamDemuxer().adapter(id);
-      if (adapter) found.emplace_back(const_cast<Mox::Entity*>(adapter->notifier()));
+      if (adapter) found.push_back(adapter->notifier());
     }
     return found;
   }

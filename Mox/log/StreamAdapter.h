@@ -58,6 +58,8 @@ class MOX_API StreamAdapter : public Entity::NotifieeConst {
   virtual Demuxer* streamDemuxer() const = 0;
   /// The log that it writes to; null like the demultiplexer.
   Ptr<Out> nboAttrLogOut() const;
+  /// The entity that it serves, or null.
+  Ptr<Entity> notifier() const { return moxNotifier(); }
   Entity* moxNotifierEntity() const { return moxNotifier(); }
   /// 0 until the entity has been announced on the log.
   virtual EntityId entityId() const = 0;

@@ -362,11 +362,13 @@ void logs() {
 
 /// A type's adapter and what it owes, by the names that they have within that type.
 template <class T>
-void adapterOf(Ptr<T> const& entity) {
+void adapterOf(Ptr<T> const& given) {
   using Adapter = typename T::MoxNboAttrLogSa;
   Mox::NboAttrLog::Connection connection(nullptr, nullptr);
-  Mox::ValidPtr<Adapter> const adapter =
-      entity->moxNboAttrLogSaIs({}, 1, connection.out(), nullptr);
+  Mox::ValidPtr<Adapter> const adapter = given->moxNboAttrLogSaIs({}, 1, connection.out(), nullptr);
+  Ptr<Mox::Entity> const any = adapter->notifier();
+  Ptr<T> const entity(adapter->notifier());
+  check(any && entity == given);
   connection.sentIs(connection.toSend().size());
   check(adapter->moxNotifierEntity() == entity.get() && !adapter->flowOut());
 
