@@ -281,6 +281,22 @@ TEST_F(Adapters, ThatExistGetNewFlagsAndKeepTheirRunningMarks) {
   EXPECT_EQ(said(), Numbers());
 }
 
+TEST_F(Adapters, ThatACallerKeepsCanJoinALogWhenTheirsHasEnded) {
+  start();
+  auto alone = make<Stp::MstiPortConfig>("alone");
+  Ptr<Adapter> const kept[] = {adapter(*msti), adapter(*root),
+                               alone->moxNboAttrLogSaIs(0, 0, log(), nullptr)};
+  alone = nullptr;
+  cut();
+  for (Ptr<Adapter> const& one : kept) {
+    ASSERT_TRUE(one->notifier());
+    EXPECT_FALSE(one->streamDemuxer());
+    one->doRemountSelf(second.out());
+    syncAll();
+    expectOn(*one->notifier(), second, secondPeer);
+  }
+}
+
 TEST_F(Adapters, HoldAnEntityWithoutAnOwnerUnlessTheyAreWeak) {
   start();
   for (std::uint32_t const flags : {0u, 0u + Adapter::weak}) {

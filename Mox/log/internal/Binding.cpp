@@ -89,6 +89,13 @@ void Binding::logIs(Log* log) {
   isAttached = isMade = false;
 }
 
+void Binding::logHasEnded() {
+  if (references() == 1 || !entity()) return release();
+  Ptr<Entity> const served(entity());
+  holdsForPeerIs(false);
+  holdsForCallerIs(!served->parent());
+}
+
 void Binding::idIs(EntityId id) {
   if (id_) entity()->moxHadIdIs(true);
   dropDebts();

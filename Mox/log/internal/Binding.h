@@ -83,6 +83,9 @@ class Binding final : public StreamAdapter {
   void idIs(EntityId id);
   /// Lets go of the entity, which may end.
   void release() { NotifieeConst::notifierIs(nullptr); }
+  /// The same when its log has ended. If a caller keeps it, it is as after
+  /// `doRemountSelf(nullptr)`.
+  void logHasEnded();
 
   bool isDirectory() const { return id_ == directoryId; }
   /// Whether the peer is to hear when it is whole: a directory, or an entry of one.

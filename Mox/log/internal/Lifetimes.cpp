@@ -169,7 +169,7 @@ void Lifetimes::close() {
     if (binding.isAnnouncer() || table_.placeOf(entity) || table_.isPublished(entity)) return;
     loose.emplace_back(&entity);
   });
-  for (Ptr<Binding> const& binding : table_.close()) binding->release();
+  for (Ptr<Binding> const& binding : table_.close()) binding->logHasEnded();
   for (Ptr<Entity> const& copy : loose) letGo(*copy);
   if (replicas) Wholeness::interrupted(*replicas);
 }
