@@ -78,6 +78,23 @@ TEST_F(AttributeLog, CarriesEveryKindOfAttribute) {
   EXPECT_TRUE(after(local).empty());
 }
 
+TEST_F(AttributeLog, AReceivedEntryLosesItsMarkForDeletion) {
+  auto const settings = instance->stpiPortConfigIs("Et1");
+  modes->portModeIs("k", PortMode::normal);
+  settings->mstiPortConfigIs(Stp::InstanceId(1), make<Stp::MstiPortConfig>("Et1"));
+  connect();
+  sync();
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst")->stpiPortConfig("Et1");
+  auto const value = replicaOf<Stp::PortModeConfig>("modes")->moxPortMode("k");
+  auto const reference = copy->moxMstiPortConfig(Stp::InstanceId(1));
+  value->moxMarkedForDeletionIs(true);
+  reference->moxMarkedForDeletionIs(true);
+  modes->portModeNotify("k");
+  settings->mstiPortConfigNotify(Stp::InstanceId(1));
+  sync();
+  EXPECT_FALSE(value->moxMarkedForDeletion() || reference->moxMarkedForDeletion());
+}
+
 TEST_F(AttributeLog, OwesChangesWithoutRoomAndWritesTheLatestValueOnce) {
   connect(narrow);
   sync();

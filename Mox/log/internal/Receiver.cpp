@@ -174,6 +174,8 @@ void Receiver::receiveKey(Binding& binding, MoxAttr const& attribute, bool isRem
           });
     }
   });
+  MapMember const* const entry = isRemoval || lostId ? nullptr : members.find(key.get());
+  if (entry) entry->moxMarkedForDeletionIs(false);
   if (!lostId) return;
   binding.oweAnswer(attribute, key.get(), bytes, lostId);
   throwRangeException("a reference to an unknown entity");
