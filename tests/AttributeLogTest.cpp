@@ -274,7 +274,9 @@ TEST_F(AttributeLog, RefusesWhatAReadOnlyEndChanges) {
     test::Traced const trace;
     replicaOf<Stp::PortConfig>("Et1")->portHelloTimeIs(5);
     EXPECT_TRUE(written(*replica).empty());
-    EXPECT_NE(trace.str().find("390"), std::string::npos) << trace.str();
+    EXPECT_EQ(trace.str(),
+              "portHelloTime of replicas/Et1 was not written: portHelloTime of a read-only replica "
+              "cannot be changed\n");
   }
 
   connect({.flags = Adapter::readOnlyRemote, .peerName = "cli"});
@@ -526,7 +528,10 @@ TEST_F(AttributeLog, GoesOnBehindAKeyTooLongForARecord) {
   connect();
   replicas->entityIs(Stp::portModeConfigFactory("modes"));
   replicaOf<Stp::PortModeConfig>("modes")->portModeIs("stale", PortMode::normal);
+  test::Traced const trace;
   sync();
+  EXPECT_TRUE(trace.str().starts_with("portMode of published/modes was not written: record too "))
+      << trace.str();
   auto const copy = replicaOf<Stp::PortModeConfig>("modes");
   EXPECT_TRUE(copy->portMode()["k"]);
   EXPECT_FALSE(copy->portMode()["stale"]);

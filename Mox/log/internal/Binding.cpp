@@ -80,7 +80,18 @@ void Binding::hasNotificationActiveIs(bool active) {
 }
 
 void Binding::onNotificationException(AttributeId id) {
-  trace(format("attribute %d of %s was not written", id, name()));
+  try {
+    if (std::current_exception()) throw;
+  } catch (std::exception const& error) {
+    return traceUnwritten(id, error.what());
+  } catch (...) {
+  }
+  traceUnwritten(id, "an unknown error");
+}
+
+void Binding::traceUnwritten(AttributeId id, String8 const& why) const {
+  trace(format("%s of %s was not written: %s", table_->nameOf(id),
+               entity() ? entity()->fullName() : String8(), why));
 }
 
 void Binding::logIs(Log* log) {

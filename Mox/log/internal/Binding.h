@@ -138,6 +138,8 @@ class Binding final : public StreamAdapter {
   bool willWrite(MoxAttr const& attribute, void const* key) const;
   /// Drops the debts that are paid, and asks for a turn if the others need one.
   void review();
+  /// Traces what was not written, and why.
+  void traceUnwritten(AttributeId id, String8 const& why) const;
 
   /// Null while the peer has begun nothing.
   FlowIn* flowIn() const { return flowIn_.get(); }

@@ -1,7 +1,5 @@
 #include "Mox/log/internal/Payer.h"
 
-#include "Mox/base/Trace.h"
-
 namespace Mox::NboAttrLog {
 
 using Walk = CollectionDebt::Walk;
@@ -10,12 +8,12 @@ namespace {
 
 /// False if the record is too long for the log. It would be so at every further try.
 template <class Write>
-bool fits(Write&& write) {
+bool fits(Binding const& binding, MoxAttr const& attribute, Write&& write) {
   try {
     write();
     return true;
   } catch (AttrLogRecordException const& error) {
-    trace(error.text());
+    binding.traceUnwritten(attribute.id, error.text());
     return false;
   }
 }
@@ -101,7 +99,8 @@ bool Payer::payCollection(Binding& binding, CollectionDebt& debt) {
       payKey(binding, debt, next->key(), false);
       continue;
     }
-    fits([&] { writer_.writeRepeat(binding, debt.attribute, next->key(), next->lostId); });
+    fits(binding, debt.attribute,
+         [&] { writer_.writeRepeat(binding, debt.attribute, next->key(), next->lostId); });
     debt.keys.del(next->key());
   }
   // Were the marker to wait for room, busy keys would take that room at each turn.
@@ -149,7 +148,8 @@ bool Payer::walk(Binding& binding, CollectionDebt& debt) {
 void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool inWalk) {
   MoxAttr const& attribute = debt.attribute;
   Entity* awaited = nullptr;
-  bool const fitted = fits([&] { awaited = writer_.writeKey(binding, attribute, key); });
+  bool const fitted =
+      fits(binding, attribute, [&] { awaited = writer_.writeKey(binding, attribute, key); });
   if (fitted ? !awaited : !debt.members.find(key)) return debt.keys.del(key);
 
   KeyDebt* const earlier = debt.keys[key];
@@ -169,7 +169,7 @@ void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool
   // A single one has no marker, and its first state must not count on what the peer had before.
   if (inWalk && attribute.isSingle) owed.isToldGone = false;
   if (!std::exchange(owed.isToldGone, true) && !isSwept) {
-    fits([&] { writer_.writeRemoval(binding, attribute, key); });
+    fits(binding, attribute, [&] { writer_.writeRemoval(binding, attribute, key); });
   }
 }
 

@@ -106,7 +106,7 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
     writer_.writeSetting(binding, attribute);
     if (binding.debts()) binding.debts()->settingDel(attribute);
   } catch (AttrLogRecordException const& error) {
-    trace(format("%s of %s: %s", attribute.name, binding.entity()->fullName(), error.text()));
+    binding.traceUnwritten(attribute.id, error.text());
     binding.debtsIs().settingIs(attribute) = {&attribute, State::tooLong};
   }
 }
