@@ -275,6 +275,38 @@ TEST_F(HostileLog, TracesWhyItRefuses) {
   expectInStep();
 }
 
+// A record may cross the end of the entity that it is about, or that it names. It is answered, but
+// it is nobody's fault.
+TEST_F(HostileLog, CountsOnlyIdsThatWereNeverGiven) {
+  connect();
+  sync();
+  std::uint64_t const portId = id(*port), mstId = id(*instance);
+  std::uint64_t const settingsId = id(*instance->stpiPortConfig("Et1"));
+  std::uint64_t const early = 9999 | 3, far = 99999999 | 3;
+  published->entityDel("Et1");
+  port = nullptr;
+  sync();
+  replica->receivedIs(record(mstId, 258, text("Et9") + number(far, 8), 151));
+  Bytes const hello = number(5, 4), key = number(7, 2);
+  struct {
+    Connection& end;
+    Bytes bytes;
+    bool isCounted;
+  } const cases[] = {
+      {*replica, record(portId, 390, hello), false},
+      {*replica, record(early, 390, hello), true},
+      {*publisher, record(fromPeer(portId), 390, hello), false},
+      {*publisher, record(fromPeer(early), 390, hello), true},
+      {*publisher, record(fromPeer(settingsId), 391, key + number(fromPeer(portId), 8)), false},
+      {*publisher, record(fromPeer(settingsId), 391, key + number(fromPeer(early), 8)), true},
+  };
+  for (auto const& each : cases) {
+    std::uint64_t const refused = each.end.counters().refused;
+    each.end.receivedIs(each.bytes);
+    EXPECT_EQ(each.end.counters().refused, refused + each.isCounted) << &each - cases;
+  }
+}
+
 TEST_F(HostileLog, ClosingMarkersWithoutOpeningOnesSweepNothing) {
   connect();
   sync();

@@ -157,6 +157,11 @@ class RandomRun {
     rest();
   }
   bool hasReplicasThatWrite() const { return scenario_.writers != Writers::publisher; }
+  /// Whether the publisher may turn down what a replica writes.
+  bool mayRefuse() const {
+    bool const isGuarded = scenario_.flags & Mox::StreamAdapter::readOnlyRemote;
+    return hasReplicasThatWrite() && (isGuarded || scenario_.rootOf);
+  }
 
   // Entities.
 
@@ -590,8 +595,9 @@ class RandomRun {
         if (!end.link || !(which >> end.index & 1)) continue;
         moved |= carry(end, end.link->down, everything, everything);
         moved |= carry(end, end.link->up, everything, everything);
-        if (end.link->publisher.isClosed() || end.link->replica.isClosed()) {
-          fail("a connection has closed");
+        for (Connection const* const log : {&end.link->publisher, &end.link->replica}) {
+          if (log->isClosed()) fail("a connection has closed");
+          if (log->counters().refused && !mayRefuse()) fail("a record was refused");
         }
       }
     }

@@ -82,6 +82,11 @@ std::uint32_t AdapterTable::ownFlags(Binding const& holder) const {
   return (holder.memberFlags() & ~Binding::readOnly) | (flags_ & Binding::readOnlyRemote);
 }
 
+void AdapterTable::peerGave(EntityId id, std::uint64_t records) {
+  // A sound end needs a record for each. A jump ahead must not pass for all the ids below.
+  if (!isOwn(id) && id / firstGivenId <= records) lastPeerId_ = std::max(lastPeerId_, id);
+}
+
 void AdapterTable::add(Binding& binding) {
   binding.logIs(&log_);
   unnamed_[&binding] = &binding;

@@ -63,6 +63,13 @@ class AdapterTable {
   bool takesChanges() const { return replicator_ || !(flags_ & Binding::readOnlyRemote); }
 
   EntityId newId() { return ownId(++lastSerial_); }
+  /// The peer has announced an entity under that id, with its last record of so many.
+  void peerGave(EntityId id, std::uint64_t records);
+  /// Whether an end has given that id on this log. Ids are counted up, so the highest tells.
+  bool wasGiven(EntityId id) const {
+    return !isReserved(id) && (id & assignedBit) &&
+           id <= (isOwn(id) ? ownId(lastSerial_) : lastPeerId_);
+  }
 
   /// Takes on a binding without an id.
   void add(Binding& binding);
@@ -101,6 +108,7 @@ class AdapterTable {
   IdMap byId_[2];  // the peer's ids, and this end's
   std::unordered_map<Binding const*, Ptr<Binding>> unnamed_;
   std::uint64_t lastSerial_ = 0;
+  EntityId lastPeerId_ = 0;
 };
 
 }  // namespace Mox::NboAttrLog

@@ -11,9 +11,15 @@ void Dispatcher::dispatch(std::span<unsigned char const> record) {
   MsgHeader const header = in.nextHeader();
   try {
     route(header, in);
+  } catch (UnknownIdException const& error) {
+    // Between sound ends the entity has ended here while the record was on its way.
+    counters_.refused += !table_.wasGiven(error.id());
+    refuse(header, record.subspan(MsgHeader::size), error.what());
   } catch (std::exception const& error) {
+    ++counters_.refused;
     refuse(header, record.subspan(MsgHeader::size), error.what());
   } catch (...) {
+    ++counters_.refused;
     refuse(header, record.subspan(MsgHeader::size), "an unknown error");
   }
   applying_ = nullptr;
@@ -34,7 +40,7 @@ void Dispatcher::route(MsgHeader const& header, In& in) {
   }
   Ptr<Binding> const binding(header.entity == directoryId ? table_.replicator()
                                                           : table_.binding(header.entity));
-  if (!binding) throwRangeException("a record for an unknown entity");
+  if (!binding) throw UnknownIdException("a record for an unknown entity", header.entity);
   Ptr<Entity> const held(binding->entity());
   owesReceipt_ |= isOwn(header.entity);
   applying_ = binding.get();
@@ -43,14 +49,14 @@ void Dispatcher::route(MsgHeader const& header, In& in) {
 
 void Dispatcher::refuse(MsgHeader const& header, std::span<unsigned char const> payload,
                         char const* why) {
-  ++counters_.refused;
   trace(format("refused attribute %d: %s", header.attribute, why));
   bool const hasSections = header.attribute == orphanId;
   if (!(hasSections || header.role == Role::member) || payload.size() < sizeof(EntityId)) return;
   // The id stands last in an announcement. If only the owner was missing, which has ended here, the
   // member is welcome under the owner's next id.
-  notes_.unknown(In(payload.last(sizeof(EntityId))).nextEntityId(),
-                 hasSections || applying_ ? Ending::refused : Ending::ended);
+  EntityId const id = In(payload.last(sizeof(EntityId))).nextEntityId();
+  table_.peerGave(id, counters_.received);
+  notes_.unknown(id, hasSections || applying_ ? Ending::refused : Ending::ended);
 }
 
 void Dispatcher::answer(Binding& binding, AttributeId id, std::uint32_t length, In& in) {

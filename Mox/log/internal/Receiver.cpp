@@ -98,6 +98,7 @@ void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
   ReceivedArguments const arguments(binding.members(attribute), &in, reader_.targets());
   reader_.skipToId(fromId, in);
   EntityId const id = in.nextEntityId();
+  table_.peerGave(id, conflicts_.received());
   receiveMember(binding, attribute, {type, arguments, id, listingOf(header), bytes});
 }
 
@@ -178,7 +179,7 @@ void Receiver::receiveKey(Binding& binding, MoxAttr const& attribute, bool isRem
   if (entry) entry->moxMarkedForDeletionIs(false);
   if (!lostId) return;
   binding.oweAnswer(attribute, key.get(), bytes, lostId);
-  throwRangeException("a reference to an unknown entity");
+  throw UnknownIdException("a reference to an unknown entity", lostId);
 }
 
 // The target may have ended here while the record was on its way. The peer hears that and announces
@@ -218,6 +219,7 @@ void Receiver::receiveMember(Binding& binding, MoxAttr const& attribute,
 
 void Receiver::receiveSections(MsgHeader const& header, In& in) {
   RecordReader::Sections sections = reader_.sections(in);
+  table_.peerGave(sections.id, conflicts_.received());
   if (!sections.type) throwRangeException("an announcement of an unknown type");
   ReceivedArguments const arguments(*sections.type, &sections.arguments, reader_.targets());
   Announcement const entity{*sections.type, arguments, sections.id, listingOf(header), 0};

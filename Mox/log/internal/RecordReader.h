@@ -6,6 +6,16 @@
 
 namespace Mox::NboAttrLog {
 
+/// Raised by a record that is about, or names, an entity that is not here.
+class UnknownIdException : public RangeException {
+ public:
+  UnknownIdException(String8 text, EntityId id) : RangeException(std::move(text)), id_(id) {}
+  EntityId id() const { return id_; }
+
+ private:
+  EntityId id_;
+};
+
 /// Reads and checks the payload of a record, and changes no entity. What does not fit raises an
 /// error.
 class RecordReader {
