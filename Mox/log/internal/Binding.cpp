@@ -113,7 +113,7 @@ void Binding::idIs(EntityId id) {
   flowIn_ = nullptr;
   id_ = id;
   ownerId = listedAt = 0;
-  isAskedFor = isPutBack = isRefused = isLost = peerHolds = owesKept = isCalledWhole = false;
+  isAskedFor = isPutBack = isRefused = peerHolds = owesKept = isCalledWhole = false;
   flags_ &= ~unconfirmed;
 }
 
@@ -192,6 +192,12 @@ void Binding::paid(MoxAttr const& attribute, void const* key) {
     debt->keys.del(key);
   }
   review();
+}
+
+void Binding::passedOver(MoxAttr const& attribute, void const* key) {
+  CollectionDebt const* const debt = key ? this->debt(attribute) : nullptr;
+  if (KeyDebt* const owed = debt ? debt->keys[key] : nullptr)
+    owed->atPeer = KeyDebt::AtPeer::former;
 }
 
 bool Binding::willWrite(MoxAttr const& attribute, void const* key) const {

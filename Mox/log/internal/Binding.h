@@ -134,6 +134,9 @@ class Binding final : public StreamAdapter {
     if (debts_ && !(attribute.kind == MoxAttr::Kind::owned && isAnnouncer())) paid(attribute, key);
     if (flowIn_) confirm(attribute, key);
   }
+  /// The peer's write of the attribute or key is passed over, since a later one is owed or on its
+  /// way.
+  void passedOver(MoxAttr const& attribute, void const* key);
   /// Whether its state is going to be written.
   bool willWrite(MoxAttr const& attribute, void const* key) const;
   /// Drops the debts that are paid, and asks for a turn if the others need one.
@@ -162,7 +165,6 @@ class Binding final : public StreamAdapter {
   bool isAskedFor : 1 = false;     // its owner owes its announcement only since it was attached
   bool isPutBack : 1 = false;      // under that owner, and not announced since
   bool isRefused : 1 = false;      // the peer did not take its announcement
-  bool isLost : 1 = false;         // the peer does not know its id any more, and is about to say so
   bool peerHolds : 1 = false;      // the peer keeps its copy until this one ends
   bool owesKept : 1 = false;       // the peer is still to hear that this end keeps it
   bool isCalledWhole : 1 = false;  // the peer knows that this root, or the directory, is whole

@@ -42,15 +42,6 @@ void Conflicts::retract(Binding const& binding, MoxAttr const& attribute, void c
   if (Write* const write = find(binding, attribute, key)) write->place = 0;
 }
 
-bool Conflicts::owes(Binding const& binding, MoxAttr const& attribute, void const* key) {
-  if (!binding.willWrite(attribute, key)) return false;
-  if (!key) return true;
-  // The peer has written the key, so this end no longer knows what it has there.
-  KeyDebt& debt = *binding.debt(attribute)->keys[key];
-  debt.isNewToPeer = debt.isToldGone = false;
-  return true;
-}
-
 Conflicts::Write* Conflicts::find(Binding const& binding, MoxAttr const& attribute,
                                   void const* key) const {
   for (auto [at, end] = writes_.equal_range(hashOf(binding, attribute, key)); at != end; ++at) {

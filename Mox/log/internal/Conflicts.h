@@ -73,8 +73,9 @@ class Conflicts {
   }
   /// Whether this end's write, owed or written, comes after the record being applied.
   bool prevails(Binding const& binding, MoxAttr const& attribute, void const* key) const {
-    return !binding.isAnnouncer() && ((binding.debts() && owes(binding, attribute, key)) ||
-                                      isUnread(binding, attribute, key));
+    return !binding.isAnnouncer() &&
+           ((binding.debts() && binding.willWrite(attribute, key)) ||
+            isUnread(binding, attribute, key));
   }
   /// The announcer is going to pass over such a record, for it had not seen the member there.
   void retract(Binding const& binding, MoxAttr const& attribute, void const* key);
@@ -91,7 +92,6 @@ class Conflicts {
     std::uint64_t place = 0;
   };
 
-  static bool owes(Binding const& binding, MoxAttr const& attribute, void const* key);
   Write* find(Binding const& binding, MoxAttr const& attribute, void const* key) const;
   bool findUnread(Binding const& binding, MoxAttr const& attribute, void const* key) const;
 

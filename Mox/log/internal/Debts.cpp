@@ -26,7 +26,8 @@ void KeyDebt::wake() {
 
 void KeyDebt::setAside() {
   unlink();
-  isInLine_ = isExpected = isNewToPeer = false;
+  isInLine_ = isExpected = false;
+  if (atPeer == AtPeer::unheard) atPeer = AtPeer::former;
 }
 
 void KeyDebt::isUnlistedIs(bool isUnlisted) {
@@ -41,7 +42,7 @@ void KeyDebt::weigh(std::size_t bytes) {
 KeyDebt& CollectionDebt::owe(void const* key) {
   KeyDebt* const known = keys[key];
   KeyDebt& debt = known ? *known : keys.add(key, *this);
-  debt.isToldGone = debt.isSpared = false;
+  if (debt.atPeer != KeyDebt::AtPeer::unheard) debt.atPeer = KeyDebt::AtPeer::former;
   debt.lostId = 0;
   debt.wake();
   return debt;

@@ -71,6 +71,15 @@ struct SettingDebt {
 /// what is too long for a record waits for its next change.
 class KeyDebt final : public KeyEntry, public Link {
  public:
+  /// What the peer has under the key until it gets what is owed.
+  enum class AtPeer {
+    former,    // what it had before, or has written there itself
+    unheard,   // nothing, and it has never heard of the key
+    none,      // nothing, since it was told so: the target is not going to be announced
+    detached,  // the copy of a target that has been detached. It is found again when the target is
+               // attached, so the peer is not told that there is none unless the target leaves
+  };
+
   KeyDebt(ValueOps const& type, void const* key, CollectionDebt& of)
       : KeyEntry(type, key), of_(of) {}
   ~KeyDebt() override;
@@ -84,14 +93,14 @@ class KeyDebt final : public KeyEntry, public Link {
   /// The walk could not list it, and the closing marker waits for it.
   bool isUnlisted() const { return isUnlisted_; }
   void isUnlistedIs(bool isUnlisted);
+  /// Whether the peer knows as much as it can until the key is written.
+  bool hasToldPeer() const { return atPeer == AtPeer::none || atPeer == AtPeer::detached; }
   /// Counts it among the answers to refused records.
   void weigh(std::size_t bytes);
 
   bool isExpected = false;  // what it waits for is going to be announced
-  bool isToldGone = false;  // the peer has nothing under the key meanwhile
-  bool isSpared = false;    // or it has a detached target, and is not told so while that may return
-  bool isNewToPeer = false;  // the peer has never had the key
-  EntityId lostId = 0;       // not its state is owed, but the request to repeat a record
+  AtPeer atPeer = AtPeer::former;
+  EntityId lostId = 0;  // not its state is owed, but the request to repeat a record
 
  private:
   CollectionDebt& of_;

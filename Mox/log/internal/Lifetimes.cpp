@@ -152,7 +152,7 @@ void Lifetimes::oweReferences() {
         if (debt.keys[key]) continue;
         // Until the target has a new id, the peer keeps what it has: nothing, or a detached copy.
         KeyDebt& owed = debt.owe(key);
-        owed.isToldGone = owed.isSpared = true;
+        owed.atPeer = KeyDebt::AtPeer::detached;
       }
       return false;
     });

@@ -22,7 +22,8 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
     throwRangeException("an announcement under the id of another entity");
   }
 
-  if (!isHere && defends(owner, attribute, key)) {
+  if (!isHere && hasUnseen(owner, attribute, key)) {
+    oweUnseen(owner, attribute, key);
     Entity& own = *members.entityAt(key);
     return member.fits(own) ? notes_.madeAtOnce(own, member.id) : notes_.unknown(member.id);
   }
@@ -31,6 +32,7 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
     return targetIsLost(owner, attribute, member);
   }
   if (conflicts_.prevails(owner, attribute, key)) {
+    owner.passedOver(attribute, key);
     // This end had seen the member when it wrote the key, so the announcer takes that write.
     if (member.listing == Listing::again) {
       return isHere ? known->isUnconfirmedIs(false) : notes_.unknown(member.id);
@@ -53,13 +55,16 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   }
 }
 
-bool Members::defends(Binding& owner, MoxAttr const& attribute, void const* key) {
+bool Members::hasUnseen(Binding const& owner, MoxAttr const& attribute, void const* key) const {
   if (!owner.isAnnouncer() || attribute.kind != Kind::owned) return false;
   Entity const* const present = owner.members(attribute).entityAt(key);
-  Binding const* const named = present ? table_.named(*present) : nullptr;
-  if (!present || conflicts_.hasSeen(owner, named)) return false;
+  return present && !conflicts_.hasSeen(owner, table_.named(*present));
+}
+
+void Members::oweUnseen(Binding& owner, MoxAttr const& attribute, void const* key) {
+  Binding const* const named = table_.named(*owner.members(attribute).entityAt(key));
+  // One that has been announced is on its way.
   if (!named || !named->isListedUnder(owner)) owner.owe(attribute, key);
-  return true;
 }
 
 // The announcer passes over what this end wrote, unless its own member is gone again by then. It
@@ -175,7 +180,9 @@ void Members::targetIsLost(Binding& owner, MoxAttr const& attribute, Announcemen
   notes_.unknown(member.id);
   if (owner.isAnnouncer()) {
     owner.oweAnswer(attribute, member.key(), member.bytes, target ? target : member.id);
-  } else if (!conflicts_.prevails(owner, attribute, member.key())) {
+  } else if (conflicts_.prevails(owner, attribute, member.key())) {
+    owner.passedOver(attribute, member.key());
+  } else {
     owner.overwritten(attribute, member.key());
     remover_.vacate(owner, attribute, member.key());
   }

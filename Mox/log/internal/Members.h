@@ -38,9 +38,11 @@ class Members {
   void receive(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   /// An entity that no collection holds. References to it are on their way.
   void receiveOrphan(Announcement const& orphan);
-  /// True if this end announces the owner and has a member under the key that the peer had not
-  /// seen. The peer is then going to get that one.
-  bool defends(Binding& owner, MoxAttr const& attribute, void const* key);
+  /// Whether this end announces the owner and has a member under the key that the peer had not seen
+  /// when it wrote the record. Such a member stays.
+  bool hasUnseen(Binding const& owner, MoxAttr const& attribute, void const* key) const;
+  /// Sees to it that the peer gets that member.
+  void oweUnseen(Binding& owner, MoxAttr const& attribute, void const* key);
 
  private:
   void giveWay(Binding& owner, MoxAttr const& attribute, Announcement const& member);

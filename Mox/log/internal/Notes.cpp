@@ -17,8 +17,6 @@ void Notes::ended(Binding const& binding) {
   Entity& entity = *binding.entity();
   Note& note = notes_.emplace_back(Note{binding.entityId(), Kind::ended});
   note.ownerId = binding.ownerId;
-  note.isUnmarked = binding.debts() && !entity.isNondestructing() &&
-                    binding.debts()->setting(*Entity::moxTable.find(Entity::isNondestructingId));
 
   Binding const* const from = owner(binding.ownerId);
   if (!from || !from->debts()) return;
@@ -120,7 +118,6 @@ void Notes::write(Note const& note) {
   }
   if (note.kind != Kind::ended) --unknown_;
   if (note.former) writer_.formerIdDel(note.former, note.id);
-  if (note.isUnmarked) writer_.writeUnmarked(note.id);
   writer_.writeNote(note.id, Entity::zeroReferences,
                     note.kind == Kind::refused ? Ending::refused : Ending::ended);
 }

@@ -36,7 +36,6 @@ class Notes {
   struct Note {
     EntityId id;
     Kind kind;
-    bool isUnmarked = false;  // the peer has not heard yet that the non-destructing mark is cleared
     EntityId ownerId = 0;
     Entity const* former = nullptr;  // whose announcement it precedes; it may have ended since
     // Where the entity was a member, if its removal was still owed when it ended.

@@ -167,10 +167,10 @@ void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool
   // The closing marker sees to that, unless the key was owed: the peer may have written it, then.
   bool const isSwept = inWalk && !attribute.isSingle && !earlier;
   // A single one has no marker, and its first state must not count on what the peer had before.
-  if (inWalk && attribute.isSingle) owed.isToldGone = false;
-  if (!std::exchange(owed.isToldGone, true) && !isSwept) {
-    fits(binding, attribute, [&] { writer_.writeRemoval(binding, attribute, key); });
-  }
+  bool const countsOnNothing = inWalk && attribute.isSingle;
+  if (!countsOnNothing && owed.hasToldPeer()) return;
+  owed.atPeer = KeyDebt::AtPeer::none;
+  if (!isSwept) fits(binding, attribute, [&] { writer_.writeRemoval(binding, attribute, key); });
 }
 
 void Payer::writeMarker(Binding const& binding, CollectionDebt const& debt,

@@ -30,7 +30,7 @@ bool waitsAsNull(Binding const& binding, MoxAttr const& attribute, void const* k
   if (!attribute.isSingle || binding.isAnnouncer()) return false;
   CollectionDebt const* const debt = binding.debt(attribute);
   KeyDebt const* const owed = debt ? debt->keys[key] : nullptr;
-  if (!owed || !owed->isToldGone) return false;
+  if (!owed || !owed->hasToldPeer()) return false;
   // A target without an owner waits only because the announcer has refused it.
   auto const& reference = static_cast<AnyReferenceCollection const&>(debt->members);
   return reference.first() && reference.targetOf(*reference.first())->parent();
@@ -59,7 +59,7 @@ void Receiver::guarded(Binding& binding, MoxAttr const& attribute, void const* k
 template <class Write, class IsHeld>
 inline void Receiver::apply(Binding& binding, MoxAttr const& attribute, void const* key,
                             std::size_t bytes, Write&& write, IsHeld&& isHeld) {
-  if (conflicts_.prevails(binding, attribute, key)) return;
+  if (conflicts_.prevails(binding, attribute, key)) return binding.passedOver(attribute, key);
   binding.overwritten(attribute, key);
   auto const stays = binding.tenure();
   write();
@@ -151,7 +151,9 @@ void Receiver::receiveKey(Binding& binding, MoxAttr const& attribute, bool isRem
   EntityId lostId = 0;
   guarded(binding, attribute, key.get(), bytes, [&] {
     if (isRemoval) {
-      if (members_.defends(binding, attribute, key.get())) return;
+      if (members_.hasUnseen(binding, attribute, key.get())) {
+        return members_.oweUnseen(binding, attribute, key.get());
+      }
       apply(
           binding, attribute, key.get(), bytes,
           [&] { remover_.remove(binding, attribute, key.get()); },
@@ -260,7 +262,7 @@ void Receiver::receiveSyncMode(Binding& binding, In& in) {
 
 void Receiver::receiveRepeat(Binding& binding, In& in) {
   MoxAttr const& attribute = reader_.attribute(binding, static_cast<AttributeId>(in.nextU32()));
-  EntityId const lostId = in.nextEntityId();
+  in.nextEntityId();  // the lost one, whose end the peer tells by itself
   bool const namesEntities = attribute.kind == Kind::references || attribute.kind == Kind::owned;
   if (!namesEntities || binding.isAnnouncer() ||
       binding.has(Binding::readOnly | Binding::outputMuted)) {
@@ -269,7 +271,6 @@ void Receiver::receiveRepeat(Binding& binding, In& in) {
   ValueOps const& keyType = binding.collection(attribute).keyOps();
   AnyValue key(keyType);
   reader_.value(keyType, key.get(), in);
-  if (Binding* const lost = table_.binding(lostId)) lost->isLost = true;
   binding.confirm(attribute, key.get());
   binding.owe(attribute, key.get());
 }

@@ -106,7 +106,7 @@ Entity* RecordWriter::nameTarget(Binding const& holder, Entity& target, Ptr<Firs
     if (Entity* const awaited = nameArguments(holder, target, of)) return awaited;
     named = &writeOrphan(target, table_.ownFlags(holder), holder.msgChannelEntry(), of);
   }
-  return named->isLost || named->isDirectory() ? &target : nullptr;
+  return named->isDirectory() ? &target : nullptr;
 }
 
 Entity* RecordWriter::nameArguments(Binding const& holder, Entity& entity,
@@ -142,7 +142,6 @@ Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void
     return nullptr;
   }
   Binding* named = table_.named(member);
-  if (named && named->isLost) return &member;
   if (Entity* const awaited = nameArguments(owner, member, of)) return awaited;
   if (!named) writeFormerEnd(member);
   EntityId const id = named ? named->entityId() : table_.newId();
@@ -252,13 +251,6 @@ void RecordWriter::writeFormerEnd(Entity const& entity) {
   if (formerIds_.empty()) return;
   auto const former = formerIds_.extract(&entity);
   if (former) writeNote(former.mapped().first, Entity::zeroReferences, former.mapped().second);
-}
-
-void RecordWriter::writeUnmarked(EntityId id) {
-  writeReceived();
-  Out::Record record(*out_, {id, Entity::isNondestructingId, 0, 1});
-  out_->put(false);
-  record.end();
 }
 
 void RecordWriter::writeReceivedNow() {

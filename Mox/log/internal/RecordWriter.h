@@ -46,8 +46,6 @@ class RecordWriter {
     formerIds_[entity] = {id, ending};
   }
   void formerIdDel(Entity const* entity, EntityId id);
-  /// That an entity which has ended was no longer marked non-destructing.
-  void writeUnmarked(EntityId id);
   /// How many records this end has read, unless the peer knows.
   void writeReceived() {
     if (receivedTold_ != conflicts_.received()) writeReceivedNow();

@@ -84,11 +84,12 @@ void Sender::oweKey(Binding& binding, MoxAttr const& attribute, void const* key)
   KeyDebt const* const earlier = debt.keys[key];
   // Under a key that is new here, the announcer may have a reference that it cannot send yet.
   bool const mayForget = attribute.kind != MoxAttr::Kind::references || debt.owesManyRemovals();
-  if (earlier && earlier->isNewToPeer && !member && mayForget) return binding.paid(attribute, key);
+  bool const isUnheard = earlier && earlier->atPeer == KeyDebt::AtPeer::unheard;
+  if (isUnheard && !member && mayForget) return binding.paid(attribute, key);
   KeyDebt& owed = debt.owe(key);
-  if (!earlier && member && member->moxIsNew()) {
-    owed.isNewToPeer = !conflicts_.isUnread(binding, attribute, key) &&
-                       !conflicts_.applying(binding, attribute.id, key);
+  if (!earlier && member && member->moxIsNew() && !conflicts_.isUnread(binding, attribute, key) &&
+      !conflicts_.applying(binding, attribute.id, key)) {
+    owed.atPeer = KeyDebt::AtPeer::unheard;
   }
 }
 

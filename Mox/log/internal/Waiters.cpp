@@ -2,6 +2,8 @@
 
 namespace Mox::NboAttrLog {
 
+using AtPeer = KeyDebt::AtPeer;
+
 /// Watches an entity without an id. Once it has left its collection, no owner will announce it or
 /// what it holds.
 class Waiters::Waiter : public Entity::NotifieeConst {
@@ -23,7 +25,7 @@ class Waiters::Waiter : public Entity::NotifieeConst {
     // A key that has to wait on tells the peer again. A follower may have passed over the answer to
     // the first time, which was a refusal, while the target had an owner.
     while (KeyDebt* const debt = debts.front()) {
-      debt->isToldGone = false;
+      debt->atPeer = KeyDebt::AtPeer::former;
       debt->wake();
     }
     of_.wake(*awaited_);
@@ -45,11 +47,12 @@ void Waiters::wait(KeyDebt& debt, Entity& awaited) {
   debt.setAside();
   waiterFor(awaited).debts.push(debt);
   debt.isExpected = isExpected(awaited);
-  if (debt.isSpared && !mayReturn(awaited)) debt.isSpared = debt.isToldGone = false;
-  if (!debt.isExpected && !debt.isSpared) return;
+  if (debt.atPeer == AtPeer::detached && !mayReturn(awaited)) debt.atPeer = AtPeer::former;
+  bool const isDetached = debt.atPeer == AtPeer::detached;
+  if (!debt.isExpected && !isDetached) return;
   for (Ptr<Entity> at = awaited.parent(); at; at = at->parent()) {
     // The owners of a detached target lose their ids after it.
-    if (table_.named(*at) && !debt.isSpared) break;
+    if (table_.named(*at) && !isDetached) break;
     waiterFor(*at).holdsAwaited = true;
   }
 }
@@ -57,7 +60,7 @@ void Waiters::wait(KeyDebt& debt, Entity& awaited) {
 bool Waiters::isExpected(Entity& entity) const {
   for (Ptr<Entity> at(&entity); at && at->fwkType()->table().make; at = at->parent()) {
     Binding const* const own = table_.binding(*at);
-    if (own && own->entityId()) return own->isLost;
+    if (own && own->entityId()) return false;
     Place const place = table_.placeOf(*at);
     if (place && place.owner->entityId()) {
       return place.owner->willWrite(*place.attribute, place.key);
@@ -92,7 +95,8 @@ void Waiters::wakeExpecting() {
     Chain<KeyDebt> all;
     all.append(waiter->debts);
     while (KeyDebt* const debt = all.front()) {
-      bool const looksAgain = debt->isExpected || (debt->isSpared && hasOwnerMoved);
+      bool const looksAgain =
+          debt->isExpected || (debt->atPeer == AtPeer::detached && hasOwnerMoved);
       looksAgain ? debt->wake() : waiter->debts.push(*debt);
     }
   }
