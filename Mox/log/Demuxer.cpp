@@ -41,11 +41,12 @@ class Demuxer::Parts final : public Log {
   AdapterTable table{*this, demuxer_.options_.flags, demuxer_.options_.channelEntry};
   Waiters waiters{table};
   Conflicts conflicts;
-  RecordWriter writer{demuxer_.out_, table, waiters, conflicts};
-  Sender sender{table, waiters, conflicts, writer};
-  Notes notes{table, writer};
+  RecordWriter writer{demuxer_.out_, table, conflicts};
+  Announcer announcer{table, waiters, writer};
+  Sender sender{table, waiters, conflicts, writer, announcer};
+  Notes notes{table, writer, announcer};
   Wholeness wholeness{table, writer};
-  Payer payer{ledger_, waiters, writer, sender, notes, wholeness};
+  Payer payer{ledger_, waiters, writer, announcer, sender, notes, wholeness};
   Lifetimes lifetimes{table, waiters, notes};
   Remover remover{table, conflicts, lifetimes};
   Members members{table, waiters, conflicts, notes, lifetimes, remover};

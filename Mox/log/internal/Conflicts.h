@@ -73,9 +73,8 @@ class Conflicts {
   }
   /// Whether this end's write, owed or written, comes after the record being applied.
   bool prevails(Binding const& binding, MoxAttr const& attribute, void const* key) const {
-    return !binding.isAnnouncer() &&
-           ((binding.debts() && binding.willWrite(attribute, key)) ||
-            isUnread(binding, attribute, key));
+    return !binding.isAnnouncer() && ((binding.debts() && binding.willWrite(attribute, key)) ||
+                                      isUnread(binding, attribute, key));
   }
   /// The announcer is going to pass over such a record, for it had not seen the member there.
   void retract(Binding const& binding, MoxAttr const& attribute, void const* key);

@@ -33,7 +33,7 @@ void Notes::ended(Binding const& binding) {
 void Notes::detached(Binding const& binding) {
   ended(binding);
   notes_.back().former = binding.entity();
-  writer_.formerIdIs(binding.entity(), binding.entityId());
+  announcer_.formerIdIs(binding.entity(), binding.entityId());
 }
 
 void Notes::unknown(EntityId id, Ending why) {
@@ -49,7 +49,7 @@ void Notes::madeAtOnce(Entity const& own, EntityId id) {
   unknown(id, Ending::refused);
   if (unknown_ == before) return;
   notes_.back().former = &own;
-  writer_.formerIdIs(&own, id, Ending::refused);
+  announcer_.formerIdIs(&own, id, Ending::refused);
 }
 
 void Notes::kept(Binding& binding) {
@@ -101,7 +101,7 @@ bool Notes::writeRemoval(Note const& note) {
 
 bool Notes::writesKey(Binding& owner, MoxAttr const& attribute, void const* key) {
   try {
-    return !writer_.writeKey(owner, attribute, key);
+    return !announcer_.writeKey(owner, attribute, key);
   } catch (AttrLogRecordException const&) {
     return false;  // its turn will tell
   }
@@ -117,7 +117,7 @@ void Notes::write(Note const& note) {
     return writer_.writeNote(note.id, keptId);
   }
   if (note.kind != Kind::ended) --unknown_;
-  if (note.former) writer_.formerIdDel(note.former, note.id);
+  if (note.former) announcer_.formerIdDel(note.former, note.id);
   writer_.writeNote(note.id, Entity::zeroReferences,
                     note.kind == Kind::refused ? Ending::refused : Ending::ended);
 }

@@ -3,7 +3,7 @@
 #include <deque>
 #include <unordered_set>
 
-#include "Mox/log/internal/RecordWriter.h"
+#include "Mox/log/internal/Announcer.h"
 
 namespace Mox::NboAttrLog {
 
@@ -11,7 +11,8 @@ namespace Mox::NboAttrLog {
 /// It hears that in the order in which it happened, so of an owner before its members.
 class Notes {
  public:
-  Notes(AdapterTable const& table, RecordWriter& writer) : table_(table), writer_(writer) {}
+  Notes(AdapterTable const& table, RecordWriter& writer, Announcer& announcer)
+      : table_(table), writer_(writer), announcer_(announcer) {}
 
   /// The binding is about to lose its id.
   void ended(Binding const& binding);
@@ -54,6 +55,7 @@ class Notes {
 
   AdapterTable const& table_;
   RecordWriter& writer_;
+  Announcer& announcer_;
   std::deque<Note> notes_;
   std::vector<Note> blocked_;  // by an owner that may not write
   std::unordered_set<EntityId> blockedIds_;

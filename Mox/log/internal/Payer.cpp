@@ -149,7 +149,7 @@ void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool
   MoxAttr const& attribute = debt.attribute;
   Entity* awaited = nullptr;
   bool const fitted =
-      fits(binding, attribute, [&] { awaited = writer_.writeKey(binding, attribute, key); });
+      fits(binding, attribute, [&] { awaited = announcer_.writeKey(binding, attribute, key); });
   if (fitted ? !awaited : !debt.members.find(key)) return debt.keys.del(key);
 
   KeyDebt* const earlier = debt.keys[key];

@@ -12,11 +12,12 @@ namespace Mox::NboAttrLog {
 /// state soon, or all of a large tree would be owed at once.
 class Payer {
  public:
-  Payer(Ledger& ledger, Waiters& waiters, RecordWriter& writer, Sender& sender, Notes& notes,
-        Wholeness& wholeness)
+  Payer(Ledger& ledger, Waiters& waiters, RecordWriter& writer, Announcer& announcer,
+        Sender& sender, Notes& notes, Wholeness& wholeness)
       : ledger_(ledger),
         waiters_(waiters),
         writer_(writer),
+        announcer_(announcer),
         sender_(sender),
         notes_(notes),
         wholeness_(wholeness) {}
@@ -39,6 +40,7 @@ class Payer {
   Ledger& ledger_;
   Waiters& waiters_;
   RecordWriter& writer_;
+  Announcer& announcer_;
   Sender& sender_;
   Notes& notes_;
   Wholeness& wholeness_;

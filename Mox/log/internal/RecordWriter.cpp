@@ -61,30 +61,35 @@ std::size_t RecordWriter::writePiece(Binding const& binding, MoxAttr const& attr
   return next;
 }
 
-Entity* RecordWriter::writeKey(Binding& binding, MoxAttr const& attribute, void const* key) {
-  Collection const& members = binding.collection(attribute);
-  MapMember const* const member = members.find(key);
-  if (!member) {
-    writeRemoval(binding, attribute, key);
-    return nullptr;
-  }
-  CollectionDebt const* const debt = binding.debt(attribute);
-  Ptr<FirstState> const firstState = debt ? debt->firstState : nullptr;
-  if (attribute.kind == Kind::owned) {
-    Entity& entity = *static_cast<EntityCollection const&>(members).entityOf(*member);
-    return writeMember(binding, attribute, key, entity, firstState);
-  }
-  if (attribute.kind == Kind::references) {
-    Entity& target = *static_cast<AnyReferenceCollection const&>(members).targetOf(*member);
-    return writeReference(binding, attribute, key, target, firstState);
-  }
-  auto const& values = static_cast<AnyValueCollection const&>(members);
-  MsgHeader const header = headerOf(binding, attribute.id, plainSize(attribute, members, true));
+void RecordWriter::writeValue(Binding const& binding, MoxAttr const& attribute,
+                              MapMember const& entry) {
+  auto const& values = static_cast<AnyValueCollection const&>(binding.collection(attribute));
+  void const* const key = values.keyOf(entry);
+  MsgHeader const header = headerOf(binding, attribute.id, plainSize(attribute, values, true));
   writeState(binding, attribute, key, header, [&] {
     values.keyOps().write(out_, key);
-    values.memberOps().write(out_, values.valueOf(*member));
+    values.memberOps().write(out_, values.valueOf(entry));
   });
-  return nullptr;
+}
+
+void RecordWriter::writeReference(Binding const& binding, MoxAttr const& attribute, void const* key,
+                                  EntityId target) {
+  writeState(binding, attribute, key, headerOf(binding, attribute.id), [&] {
+    binding.collection(attribute).keyOps().write(out_, key);
+    out_->put(target);
+  });
+}
+
+void RecordWriter::writeMember(Binding const& owner, MoxAttr const& attribute, void const* key,
+                               Entity& member, EntityId id, Listing listing) {
+  if (owner.isDirectory()) return writeTyped(member, id, Role::member, listing);
+  MsgHeader header = headerOf(owner, attribute.id);
+  header.role = Role::member;
+  header.detail = static_cast<std::uint8_t>(listing);
+  writeState(owner, attribute, key, header, [&] {
+    writeArguments(member, &owner.members(attribute));
+    out_->put(id);
+  });
 }
 
 void RecordWriter::writeRemoval(Binding const& binding, MoxAttr const& attribute, void const* key) {
@@ -98,98 +103,12 @@ void RecordWriter::writeRemoval(Binding const& binding, MoxAttr const& attribute
   writeState(binding, attribute, key, header, [&] { members.keyOps().write(out_, key); });
 }
 
-Entity* RecordWriter::nameTarget(Binding const& holder, Entity& target, Ptr<FirstState> const& of) {
-  Binding const* named = table_.binding(target);
-  if (!named || !named->entityId()) {
-    bool const isAlone = named ? !named->isRefused && !table_.placeOf(target) : !target.parent();
-    if (!isAlone || !target.fwkType()->table().make) return &target;
-    if (Entity* const awaited = nameArguments(holder, target, of)) return awaited;
-    named = &writeOrphan(target, table_.ownFlags(holder), holder.msgChannelEntry(), of);
-  }
-  return named->isDirectory() ? &target : nullptr;
-}
-
-Entity* RecordWriter::nameArguments(Binding const& holder, Entity& entity,
-                                    Ptr<FirstState> const& of) {
-  Entity* awaited = nullptr;
-  forArgumentTargets(entity, [&](Entity& target) {
-    if (!awaited) awaited = nameTarget(holder, target, of);
-  });
-  return awaited;
-}
-
 void RecordWriter::writeArguments(Entity& entity, EntityCollection const* members) {
   writeConstructorArguments(out_, entity, members,
                             [&](Entity const& target) { return table_.named(target)->entityId(); });
 }
 
-Entity* RecordWriter::writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
-                                     Entity& target, Ptr<FirstState> const& of) {
-  if (Entity* const awaited = nameTarget(binding, target, of)) return awaited;
-  writeState(binding, attribute, key, headerOf(binding, attribute.id), [&] {
-    binding.collection(attribute).keyOps().write(out_, key);
-    out_->put(table_.named(target)->entityId());
-  });
-  return nullptr;
-}
-
-Entity* RecordWriter::writeMember(Binding& owner, MoxAttr const& attribute, void const* key,
-                                  Entity& member, Ptr<FirstState> const& of) {
-  if (!member.fwkType()->table().make) {
-    trace(format("%s stays unpublished: a log cannot make a %s", member.fullName(),
-                 member.fwkType()->table().name));
-    writeRemoval(owner, attribute, key);  // it may have taken the place of another one
-    return nullptr;
-  }
-  Binding* named = table_.named(member);
-  if (Entity* const awaited = nameArguments(owner, member, of)) return awaited;
-  if (!named) writeFormerEnd(member);
-  EntityId const id = named ? named->entityId() : table_.newId();
-  Listing const listing = !named                        ? Listing::first
-                          : named->isListedUnder(owner) ? Listing::again
-                                                        : Listing::moved;
-  if (owner.isDirectory()) {
-    writeSections(member, id, Role::member, listing);
-  } else {
-    MsgHeader header = headerOf(owner, attribute.id);
-    header.role = Role::member;
-    header.detail = static_cast<std::uint8_t>(listing);
-    writeState(owner, attribute, key, header, [&] {
-      writeArguments(member, &owner.members(attribute));
-      out_->put(id);
-    });
-  }
-  if (!named) {
-    named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry(), of);
-  } else if (named->isAnnouncer()) {
-    named->notificationFlagsIs(table_.ownFlags(owner));
-    if (of && !owner.isDirectory()) named->oweAll(of);
-  }
-  if (listing != Listing::again) {
-    named->ownerId = owner.entityId();
-    named->listedAt = out_->records();
-    named->isPutBack = false;
-  }
-  if (owner.isDirectory() && named->isAnnouncer()) rootListed(*named, listing, of);
-  return nullptr;
-}
-
-void RecordWriter::rootListed(Binding& root, Listing listing, Ptr<FirstState> const& of) {
-  if (listing != Listing::again && !root.isCalledWhole) {
-    root.debtsIs().whole = std::make_unique<WholeDebt>();
-    root.oweAll();
-  }
-  if (of && root.debts() && root.debts()->whole) root.debts()->whole->within = of;
-}
-
-Binding& RecordWriter::writeOrphan(Entity& entity, std::uint32_t flags,
-                                   Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of) {
-  EntityId const id = table_.newId();
-  writeSections(entity, id, Role::plain, Listing::first);
-  return bindNew(entity, id, flags, std::move(channel), of);
-}
-
-void RecordWriter::writeSections(Entity& entity, EntityId id, Role role, Listing listing) {
+void RecordWriter::writeTyped(Entity& entity, EntityId id, Role role, Listing listing) {
   Out::Record record(*out_, {.entity = directoryId,
                              .attribute = orphanId,
                              .role = role,
@@ -203,15 +122,6 @@ void RecordWriter::writeSections(Entity& entity, EntityId id, Role role, Listing
   record.sectionIs(Section::entityId);
   out_->put(id);
   record.end();
-}
-
-Binding& RecordWriter::bindNew(Entity& entity, EntityId id, std::uint32_t flags,
-                               Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of) {
-  Binding& binding = table_.bind(entity, id, flags, std::move(channel));
-  binding.oweAll(of);
-  binding.debts()->ledger.announced.pushFront(*binding.debts());
-  waiters_.wake(entity);
-  return binding;
 }
 
 void RecordWriter::writeMarker(Binding const& binding, MoxAttr const& attribute,
@@ -240,17 +150,6 @@ void RecordWriter::writeRepeat(Binding const& binding, MoxAttr const& attribute,
 void RecordWriter::writeNote(EntityId id, AttributeId what, Ending ending) {
   Out::Record(*out_, {.entity = id, .attribute = what, .detail = static_cast<std::uint8_t>(ending)})
       .end();
-}
-
-void RecordWriter::formerIdDel(Entity const* entity, EntityId id) {
-  auto const found = formerIds_.find(entity);
-  if (found != formerIds_.end() && found->second.first == id) formerIds_.erase(found);
-}
-
-void RecordWriter::writeFormerEnd(Entity const& entity) {
-  if (formerIds_.empty()) return;
-  auto const former = formerIds_.extract(&entity);
-  if (former) writeNote(former.mapped().first, Entity::zeroReferences, former.mapped().second);
 }
 
 void RecordWriter::writeReceivedNow() {

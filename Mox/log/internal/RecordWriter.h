@@ -1,27 +1,35 @@
 #pragma once
 
+#include "Mox/log/internal/AdapterTable.h"
 #include "Mox/log/internal/Conflicts.h"
-#include "Mox/log/internal/Waiters.h"
 
 namespace Mox::NboAttrLog {
 
-/// Writes the present state of one attribute, key or entity as a record, whether there is room or
-/// not. What is too long for a record raises AttrLogRecordException.
+/// Writes the records of this end, whether there is room or not, and changes nothing else. What is
+/// too long for a record raises AttrLogRecordException.
 class RecordWriter {
  public:
-  RecordWriter(Ptr<Out> const& out, AdapterTable& table, Waiters& waiters, Conflicts& conflicts)
-      : out_(out), table_(table), waiters_(waiters), conflicts_(conflicts) {}
+  RecordWriter(Ptr<Out> const& out, AdapterTable const& table, Conflicts& conflicts)
+      : out_(out), table_(table), conflicts_(conflicts) {}
 
   bool hasRoom() const { return out_->hasSufficientBuffer(); }
+  /// The place on the log of the last record.
+  std::uint64_t place() const { return out_->records(); }
 
   /// A setting that is no text.
   void writeSetting(Binding const& binding, MoxAttr const& attribute);
   /// The piece of a text that begins at `from`. Returns where the next one begins.
   std::size_t writePiece(Binding const& binding, MoxAttr const& attribute, String8 const& text,
                          std::size_t from);
-  /// Returns null, or the entity that must have an id first. What a first state announces becomes
-  /// part of it.
-  Entity* writeKey(Binding& binding, MoxAttr const& attribute, void const* key);
+  /// An entry of a collection of values.
+  void writeValue(Binding const& binding, MoxAttr const& attribute, MapMember const& entry);
+  void writeReference(Binding const& binding, MoxAttr const& attribute, void const* key,
+                      EntityId target);
+  /// Announces a member under that id. The targets of its constructor arguments have theirs.
+  void writeMember(Binding const& owner, MoxAttr const& attribute, void const* key, Entity& member,
+                   EntityId id, Listing listing);
+  /// The same with the types, for an entry of the directory or an entity that no collection holds.
+  void writeTyped(Entity& entity, EntityId id, Role role, Listing listing);
   /// That there is nothing under the key.
   void writeRemoval(Binding const& binding, MoxAttr const& attribute, void const* key);
   void writeMarker(Binding const& binding, MoxAttr const& attribute, AttrTransactionType type);
@@ -29,23 +37,8 @@ class RecordWriter {
   /// Asks the peer to write the key again: its record named an entity that is lost here.
   void writeRepeat(Binding const& binding, MoxAttr const& attribute, void const* key,
                    EntityId lostId);
-  /// Sees to it that the entities which an entity's constructor arguments point to have ids. Those
-  /// without an owner are announced, with the flags and the channel entry of `holder`. Returns
-  /// null, or the entity that must have an id first.
-  Entity* nameArguments(Binding const& holder, Entity& entity, Ptr<FirstState> const& of = nullptr);
-  /// Announces an entity by itself, once its arguments are named. It gets an id, and owes its whole
-  /// state.
-  Binding& writeOrphan(Entity& entity, std::uint32_t flags, Ptr<Binding::ChannelEntry> channel,
-                       Ptr<FirstState> const& of = nullptr);
   /// A record about an id, without a payload.
   void writeNote(EntityId id, AttributeId what, Ending ending = Ending::ended);
-  /// The end of an entity's id is still owed, or that of the peer's for an equal one. Should the
-  /// entity be announced before that is paid, the end comes first, or the peer would take it for
-  /// another one and replace its copy.
-  void formerIdIs(Entity const* entity, EntityId id, Ending ending = Ending::ended) {
-    formerIds_[entity] = {id, ending};
-  }
-  void formerIdDel(Entity const* entity, EntityId id);
   /// How many records this end has read, unless the peer knows.
   void writeReceived() {
     if (receivedTold_ != conflicts_.received()) writeReceivedNow();
@@ -58,25 +51,12 @@ class RecordWriter {
   template <class Write>
   void writeState(Binding const& binding, MoxAttr const& attribute, void const* key,
                   MsgHeader const& header, Write&& write);
-  /// The same as `nameArguments`, for one target.
-  Entity* nameTarget(Binding const& holder, Entity& target, Ptr<FirstState> const& of);
   void writeArguments(Entity& entity, EntityCollection const* members);
-  Entity* writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
-                         Entity& target, Ptr<FirstState> const& of);
-  Entity* writeMember(Binding& owner, MoxAttr const& attribute, void const* key, Entity& member,
-                      Ptr<FirstState> const& of);
-  void rootListed(Binding& root, Listing listing, Ptr<FirstState> const& of);
-  void writeSections(Entity& entity, EntityId id, Role role, Listing listing);
-  Binding& bindNew(Entity& entity, EntityId id, std::uint32_t flags,
-                   Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of);
-  void writeFormerEnd(Entity const& entity);
   void writeReceivedNow();
 
   Ptr<Out> const& out_;
-  AdapterTable& table_;
-  Waiters& waiters_;
+  AdapterTable const& table_;
   Conflicts& conflicts_;
-  std::unordered_map<Entity const*, std::pair<EntityId, Ending>> formerIds_;
   std::uint64_t receivedTold_ = 0;
 };
 

@@ -95,7 +95,7 @@ void Sender::oweKey(Binding& binding, MoxAttr const& attribute, void const* key)
 
 void Sender::writeKey(Binding& binding, MoxAttr const& attribute, void const* key) {
   try {
-    if (!writer_.writeKey(binding, attribute, key)) return binding.paid(attribute, key);
+    if (!announcer_.writeKey(binding, attribute, key)) return binding.paid(attribute, key);
   } catch (AttrLogRecordException const&) {  // its turn will tell
   }
   binding.owe(attribute, key);
@@ -152,10 +152,10 @@ void Sender::writeOrphan(Binding& binding) {
   if (binding.has(Binding::outputHold) || table_.placeOf(entity)) return;
   try {
     if (!binding.table().make) throw AttrLogRecordException("a log cannot make one");
-    if (Entity const* const awaited = writer_.nameArguments(binding, entity)) {
+    if (Entity const* const awaited = announcer_.nameArguments(binding, entity)) {
       throw AttrLogRecordException(awaited->fullName() + " is not on this log");
     }
-    writer_.writeOrphan(entity, binding.flags(), binding.msgChannelEntry());
+    announcer_.writeOrphan(entity, binding.flags(), binding.msgChannelEntry());
   } catch (AttrLogRecordException const& error) {
     trace(format("%s stays unpublished: %s", entity.fullName(), error.text()));
     binding.idIs(0);

@@ -1,14 +1,19 @@
 #pragma once
 
-#include "Mox/log/internal/RecordWriter.h"
+#include "Mox/log/internal/Announcer.h"
 
 namespace Mox::NboAttrLog {
 
 /// Decides what becomes of a local change: it is written at once, or it is owed.
 class Sender {
  public:
-  Sender(AdapterTable& table, Waiters& waiters, Conflicts& conflicts, RecordWriter& writer)
-      : table_(table), waiters_(waiters), conflicts_(conflicts), writer_(writer) {}
+  Sender(AdapterTable& table, Waiters& waiters, Conflicts& conflicts, RecordWriter& writer,
+         Announcer& announcer)
+      : table_(table),
+        waiters_(waiters),
+        conflicts_(conflicts),
+        writer_(writer),
+        announcer_(announcer) {}
 
   /// The binding has heard of a change, which may be one that it is applying itself.
   void changed(Binding& binding, AttributeId id, void const* key);
@@ -34,6 +39,7 @@ class Sender {
   Waiters& waiters_;
   Conflicts& conflicts_;
   RecordWriter& writer_;
+  Announcer& announcer_;
 };
 
 }  // namespace Mox::NboAttrLog

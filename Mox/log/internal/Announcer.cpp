@@ -1,0 +1,124 @@
+#include "Mox/log/internal/Announcer.h"
+
+#include "Mox/base/Trace.h"
+#include "Mox/entity/internal/ReceivedArguments.h"
+
+namespace Mox::NboAttrLog {
+
+using Kind = MoxAttr::Kind;
+
+Entity* Announcer::writeKey(Binding& binding, MoxAttr const& attribute, void const* key) {
+  Collection const& members = binding.collection(attribute);
+  MapMember const* const member = members.find(key);
+  if (!member) {
+    writer_.writeRemoval(binding, attribute, key);
+    return nullptr;
+  }
+  CollectionDebt const* const debt = binding.debt(attribute);
+  Ptr<FirstState> const firstState = debt ? debt->firstState : nullptr;
+  if (attribute.kind == Kind::owned) {
+    Entity& entity = *static_cast<EntityCollection const&>(members).entityOf(*member);
+    return writeMember(binding, attribute, key, entity, firstState);
+  }
+  if (attribute.kind == Kind::references) {
+    Entity& target = *static_cast<AnyReferenceCollection const&>(members).targetOf(*member);
+    return writeReference(binding, attribute, key, target, firstState);
+  }
+  writer_.writeValue(binding, attribute, *member);
+  return nullptr;
+}
+
+Entity* Announcer::nameTarget(Binding const& holder, Entity& target, Ptr<FirstState> const& of) {
+  Binding const* named = table_.binding(target);
+  if (!named || !named->entityId()) {
+    bool const isAlone = named ? !named->isRefused && !table_.placeOf(target) : !target.parent();
+    if (!isAlone || !target.fwkType()->table().make) return &target;
+    if (Entity* const awaited = nameArguments(holder, target, of)) return awaited;
+    named = &writeOrphan(target, table_.ownFlags(holder), holder.msgChannelEntry(), of);
+  }
+  return named->isDirectory() ? &target : nullptr;
+}
+
+Entity* Announcer::nameArguments(Binding const& holder, Entity& entity, Ptr<FirstState> const& of) {
+  Entity* awaited = nullptr;
+  forArgumentTargets(entity, [&](Entity& target) {
+    if (!awaited) awaited = nameTarget(holder, target, of);
+  });
+  return awaited;
+}
+
+Entity* Announcer::writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
+                                  Entity& target, Ptr<FirstState> const& of) {
+  if (Entity* const awaited = nameTarget(binding, target, of)) return awaited;
+  writer_.writeReference(binding, attribute, key, table_.named(target)->entityId());
+  return nullptr;
+}
+
+Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void const* key,
+                               Entity& member, Ptr<FirstState> const& of) {
+  if (!member.fwkType()->table().make) {
+    trace(format("%s stays unpublished: a log cannot make a %s", member.fullName(),
+                 member.fwkType()->table().name));
+    writer_.writeRemoval(owner, attribute, key);  // it may have taken the place of another one
+    return nullptr;
+  }
+  Binding* named = table_.named(member);
+  if (Entity* const awaited = nameArguments(owner, member, of)) return awaited;
+  if (!named) writeFormerEnd(member);
+  EntityId const id = named ? named->entityId() : table_.newId();
+  Listing const listing = !named                        ? Listing::first
+                          : named->isListedUnder(owner) ? Listing::again
+                                                        : Listing::moved;
+  writer_.writeMember(owner, attribute, key, member, id, listing);
+  if (!named) {
+    named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry(), of);
+  } else if (named->isAnnouncer()) {
+    named->notificationFlagsIs(table_.ownFlags(owner));
+    if (of && !owner.isDirectory()) named->oweAll(of);
+  }
+  if (listing != Listing::again) {
+    named->ownerId = owner.entityId();
+    named->listedAt = writer_.place();
+    named->isPutBack = false;
+  }
+  if (owner.isDirectory() && named->isAnnouncer()) rootListed(*named, listing, of);
+  return nullptr;
+}
+
+void Announcer::rootListed(Binding& root, Listing listing, Ptr<FirstState> const& of) {
+  if (listing != Listing::again && !root.isCalledWhole) {
+    root.debtsIs().whole = std::make_unique<WholeDebt>();
+    root.oweAll();
+  }
+  if (of && root.debts() && root.debts()->whole) root.debts()->whole->within = of;
+}
+
+Binding& Announcer::writeOrphan(Entity& entity, std::uint32_t flags,
+                                Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of) {
+  EntityId const id = table_.newId();
+  writer_.writeTyped(entity, id, Role::plain, Listing::first);
+  return bindNew(entity, id, flags, std::move(channel), of);
+}
+
+Binding& Announcer::bindNew(Entity& entity, EntityId id, std::uint32_t flags,
+                            Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of) {
+  Binding& binding = table_.bind(entity, id, flags, std::move(channel));
+  binding.oweAll(of);
+  binding.debts()->ledger.announced.pushFront(*binding.debts());
+  waiters_.wake(entity);
+  return binding;
+}
+
+void Announcer::formerIdDel(Entity const* entity, EntityId id) {
+  auto const found = formerIds_.find(entity);
+  if (found != formerIds_.end() && found->second.first == id) formerIds_.erase(found);
+}
+
+void Announcer::writeFormerEnd(Entity const& entity) {
+  if (formerIds_.empty()) return;
+  auto const former = formerIds_.extract(&entity);
+  if (former)
+    writer_.writeNote(former.mapped().first, Entity::zeroReferences, former.mapped().second);
+}
+
+}  // namespace Mox::NboAttrLog
