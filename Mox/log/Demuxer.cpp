@@ -1,5 +1,6 @@
 #include "Mox/log/Demuxer.h"
 
+#include "Mox/log/internal/Answerer.h"
 #include "Mox/log/internal/Dispatcher.h"
 #include "Mox/log/internal/Payer.h"
 
@@ -22,7 +23,7 @@ class Demuxer::Parts final : public Log {
     sender.tell(binding, id, key);
   }
   void answer(Binding& binding, AttributeId id, std::uint32_t length, In& in) override {
-    dispatcher.answer(binding, id, length, in);
+    answerer.answer(binding, id, length, in);
   }
   bool isApplying(Binding const& binding) const override { return dispatcher.isApplying(binding); }
   void unblocked() override { notes.unblocked(); }
@@ -47,15 +48,16 @@ class Demuxer::Parts final : public Log {
   Notes notes{table, writer, announcer};
   Wholeness wholeness{table, writer};
   Payer payer{ledger_, waiters, writer, announcer, sender, notes, wholeness};
-  Lifetimes lifetimes{table, waiters, notes};
+  LostTargets lostTargets{table};
+  Lifetimes lifetimes{table, waiters, notes, lostTargets};
   Remover remover{table, conflicts, lifetimes};
   Members members{table, waiters, conflicts, notes, lifetimes, remover};
   Sweeper sweeper{table, conflicts, remover};
   RecordReader reader{table, demuxer_.counters_};
   Receiver receiver{table,   conflicts, notes,  remover,
                     members, sweeper,   reader, demuxer_.peerName()};
-  Dispatcher dispatcher{table,     conflicts, sender,   notes,
-                        lifetimes, reader,    receiver, demuxer_.counters_};
+  Dispatcher dispatcher{table, conflicts, notes, lifetimes, receiver, demuxer_.counters_};
+  Answerer answerer{reader, sender};
 };
 
 Demuxer::Demuxer(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Options options)
@@ -97,7 +99,7 @@ void Demuxer::handleFlowOut() {
   if (handling_ || isClosed()) return;
   Ptr<Demuxer> const held(this);
   for (;;) {
-    parts_->lifetimes.oweMissed();
+    if (!parts_->lostTargets.empty()) parts_->lostTargets.oweReferences();
     parts_->payer.pay();
     if (parts_->ledger().paidUp.empty()) break;
     std::exchange(parts_->ledger().paidUp, {});  // they may end, and the peer is to hear that

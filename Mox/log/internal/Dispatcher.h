@@ -1,28 +1,23 @@
 #pragma once
 
 #include "Mox/log/internal/Receiver.h"
-#include "Mox/log/internal/Sender.h"
 
 namespace Mox::NboAttrLog {
 
 /// Hands each record to whom it is for, and counts those that are refused.
 class Dispatcher {
  public:
-  Dispatcher(AdapterTable& table, Conflicts& conflicts, Sender& sender, Notes& notes,
-             Lifetimes& lifetimes, RecordReader& reader, Receiver& receiver, Counters& counters)
+  Dispatcher(AdapterTable& table, Conflicts& conflicts, Notes& notes, Lifetimes& lifetimes,
+             Receiver& receiver, Counters& counters)
       : table_(table),
         conflicts_(conflicts),
-        sender_(sender),
         notes_(notes),
         lifetimes_(lifetimes),
-        reader_(reader),
         receiver_(receiver),
         counters_(counters) {}
 
   /// A record from the peer, at least as long as a header.
   void dispatch(std::span<unsigned char const> record);
-  /// A record that a caller hands in: it is checked, and answered with this end's own state.
-  void answer(Binding& binding, AttributeId id, std::uint32_t length, In& in);
 
   /// Whether a record for that binding is being applied.
   bool isApplying(Binding const& binding) const { return &binding == applying_; }
@@ -36,10 +31,8 @@ class Dispatcher {
 
   AdapterTable& table_;
   Conflicts& conflicts_;
-  Sender& sender_;
   Notes& notes_;
   Lifetimes& lifetimes_;
-  RecordReader& reader_;
   Receiver& receiver_;
   Counters& counters_;
   Binding const* applying_ = nullptr;

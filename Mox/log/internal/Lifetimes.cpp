@@ -1,32 +1,8 @@
 #include "Mox/log/internal/Lifetimes.h"
 
-#include "Mox/entity/internal/ReceivedArguments.h"
 #include "Mox/log/internal/Wholeness.h"
 
 namespace Mox::NboAttrLog {
-
-namespace {
-
-/// Whether the attribute holds references, or members with references among their arguments.
-bool mayRefer(Binding const& holder, MoxAttr const& attribute) {
-  if (attribute.kind != MoxAttr::Kind::owned) return attribute.kind == MoxAttr::Kind::references;
-  bool refers = false;
-  holder.members(attribute).memberTable().forEach(
-      [&](MoxAttr const& row) { refers |= row.argument && row.type->target; });
-  return refers;
-}
-
-template <class Visit>
-void forTargets(MoxAttr const& attribute, Collection const& all, MapMember const& member,
-                Visit&& visit) {
-  if (attribute.kind == MoxAttr::Kind::owned) {
-    forArgumentTargets(*static_cast<EntityCollection const&>(all).entityOf(member), visit);
-  } else {
-    visit(*static_cast<AnyReferenceCollection const&>(all).targetOf(member));
-  }
-}
-
-}  // namespace
 
 void Lifetimes::keep(Binding& binding) {
   if (binding.holdsForPeer() || binding.holdsForCaller() || !binding.entityId()) return;
@@ -48,7 +24,7 @@ void Lifetimes::unname(Binding& binding, bool stays) {
   if (binding.debts()) waiters_.doubt();  // it may have owed announcements
   // Whoever else holds it may be a reference.
   if (entity.references() > 1u + !binding.isWeakReference() + (entity.parent() != nullptr)) {
-    missed_.insert(&entity);
+    lostTargets_.add(entity);
   }
   stays ? table_.unname(binding) : table_.remove(binding);
   binding.holdsForPeerIs(false);
@@ -136,32 +112,9 @@ void Lifetimes::peerRefused(EntityId id) {
   notes_.unblocked();
 }
 
-void Lifetimes::oweReferences() {
-  auto const missed = std::exchange(missed_, {});
-  table_.forEachAnnounced([&](Binding& holder) {
-    anySent(holder.table(), [&](MoxAttr const& attribute) {
-      if (!mayRefer(holder, attribute)) return false;
-      Collection const& all = holder.collection(attribute);
-      for (MapIterator at(all); at; at.advance()) {
-        bool isMissed = false;
-        forTargets(attribute, all, *at.member(),
-                   [&](Entity const& target) { isMissed |= missed.contains(&target); });
-        if (!isMissed) continue;
-        CollectionDebt& debt = holder.debtsIs().collectionIs(attribute, all);
-        void const* const key = all.keyOf(*at.member());
-        if (debt.keys[key]) continue;
-        // Until the target has a new id, the peer keeps what it has: nothing, or a detached copy.
-        KeyDebt& owed = debt.owe(key);
-        owed.atPeer = KeyDebt::AtPeer::detached;
-      }
-      return false;
-    });
-  });
-}
-
 void Lifetimes::close() {
   waiters_.clear();
-  missed_.clear();
+  lostTargets_.clear();
   Ptr<Dir> const replicas(table_.replicas());
   std::vector<Ptr<Entity>> loose;  // copies that the next connection will not find
   table_.forEach([&](Binding& binding) {

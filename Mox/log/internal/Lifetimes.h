@@ -1,7 +1,6 @@
 #pragma once
 
-#include <unordered_set>
-
+#include "Mox/log/internal/LostTargets.h"
 #include "Mox/log/internal/Notes.h"
 
 namespace Mox::NboAttrLog {
@@ -14,8 +13,8 @@ namespace Mox::NboAttrLog {
 /// end says that it does, and the other one lets go. From then on each says so when it takes over.
 class Lifetimes {
  public:
-  Lifetimes(AdapterTable& table, Waiters& waiters, Notes& notes)
-      : table_(table), waiters_(waiters), notes_(notes) {}
+  Lifetimes(AdapterTable& table, Waiters& waiters, Notes& notes, LostTargets& lostTargets)
+      : table_(table), waiters_(waiters), notes_(notes), lostTargets_(lostTargets) {}
 
   /// Keeps the entity for the peer.
   void keep(Binding& binding);
@@ -34,11 +33,6 @@ class Lifetimes {
   /// The peer has not taken the announcement of that id, and would not take another one.
   void peerRefused(EntityId id);
 
-  /// Makes the references owed whose targets have lost their ids, where this end announces their
-  /// holders.
-  void oweMissed() {
-    if (!missed_.empty()) oweReferences();
-  }
   void close();
 
   /// Whether a copy has left this log, is not going to be announced on it, and is no part of a
@@ -52,13 +46,11 @@ class Lifetimes {
   /// Takes the id away without a word. Nothing ends while the caller holds the entity.
   void unname(Binding& binding, bool stays);
   void forgetMembers(Binding const& binding);
-  void oweReferences();
 
   AdapterTable& table_;
   Waiters& waiters_;
   Notes& notes_;
-  /// They have lost their ids, and references may hold them.
-  std::unordered_set<Entity const*> missed_;
+  LostTargets& lostTargets_;
 };
 
 }  // namespace Mox::NboAttrLog
