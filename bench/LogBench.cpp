@@ -15,6 +15,7 @@ namespace {
 
 constexpr std::size_t muchRoom = 256 * 1024;
 constexpr std::size_t littleRoom = 1024;
+constexpr std::size_t socketPiece = 64 * 1024;  // what `Connection::pump` reads at once
 constexpr std::uint32_t changesOfOne = 20'000'000;
 constexpr std::uint32_t changesOfAll = 8 * allPorts;
 
@@ -93,16 +94,31 @@ struct NonceCounter : Stp::MstiPortConfig::Notifiee {
   std::uint32_t* heard;
 };
 
-/// All ports in random order, each replica with a reactor: waiting for memory decides.
+/// All ports of the switch in random order, in which waiting for memory decides.
+std::vector<Ptr<Stp::MstiPortConfig>> shuffledPorts(Dir& published) {
+  std::vector<Ptr<Stp::MstiPortConfig>> ports;
+  forEachPort(allInstances, [&](unsigned instance, unsigned port) {
+    ports.push_back(mstiPortIs(published, instance, port));
+  });
+  std::shuffle(ports.begin(), ports.end(), std::mt19937(1));
+  return ports;
+}
+
+std::vector<Ptr<NonceCounter>> watchAllPorts(Dir const& replicas, std::uint32_t& heard) {
+  std::vector<Ptr<NonceCounter>> counters;
+  forEachPort(allInstances, [&](unsigned instance, unsigned port) {
+    auto const replica = mstiPort(replicas, instance, port);
+    require(bool(replica), "every port arrives");
+    counters.push_back(Mox::watch<NonceCounter>(replica, &heard));
+  });
+  return counters;
+}
+
 double fullSwitch() {
   return seconds(
       [](int socket, Stopwatch& watch) {
         auto const published = make<Dir>("published");
-        std::vector<Ptr<Stp::MstiPortConfig>> ports;
-        forEachPort(allInstances, [&](unsigned instance, unsigned port) {
-          ports.push_back(mstiPortIs(*published, instance, port));
-        });
-        std::shuffle(ports.begin(), ports.end(), std::mt19937(1));
+        auto const ports = shuffledPorts(*published);
         sendChanges(socket, watch, published, changesOfAll,
                     [&](std::uint32_t i) { ports[i % allPorts]->enabledNonceIs(i); });
       },
@@ -111,14 +127,36 @@ double fullSwitch() {
         Connection connection(nullptr, replicas);
         receiveAll(connection, socket, *replicas);
         std::uint32_t heard = 0;
-        std::vector<Ptr<NonceCounter>> counters;
-        forEachPort(allInstances, [&](unsigned instance, unsigned port) {
-          auto const replica = mstiPort(*replicas, instance, port);
-          require(bool(replica), "every port arrives");
-          counters.push_back(Mox::watch<NonceCounter>(replica, &heard));
-        });
+        auto const counters = watchAllPorts(*replicas, heard);
         hearChanges(socket, watch, connection, changesOfAll, heard);
       });
+}
+
+/// The replica's part of that: all changes are written before it reads the first one.
+double replicaAlone() {
+  return seconds([](int, Stopwatch&) {},
+                 [](int, Stopwatch& watch) {
+                   auto const published = make<Dir>("published");
+                   auto const ports = shuffledPorts(*published);
+                   Connection publisher(published, nullptr, withRoom(SIZE_MAX));
+                   auto const replicas = make<Dir>("replicas");
+                   Connection follower(nullptr, replicas);
+                   settle(publisher, follower);
+                   std::uint32_t heard = 0;
+                   auto const counters = watchAllPorts(*replicas, heard);
+                   for (std::uint32_t i = 1; i <= changesOfAll; ++i) {
+                     ports[i % allPorts]->enabledNonceIs(i);
+                   }
+
+                   watch.start();
+                   for (auto rest = publisher.toSend(); !rest.empty();) {
+                     auto const piece = rest.first(std::min(rest.size(), socketPiece));
+                     follower.receivedIs(piece);
+                     rest = rest.subspan(piece.size());
+                   }
+                   watch.stop();
+                   require(heard == changesOfAll, "each change is heard once");
+                 });
 }
 
 /// The time until a replica has all that `build` has made, which `check` then looks at.
@@ -209,6 +247,7 @@ int main(int argc, char** argv) {
       {"changes/bare-records", changesOfOne, bareRecords},
       {"changes/one-entity", changesOfOne, oneEntity},
       {"changes/full-switch", changesOfAll, fullSwitch},
+      {"changes/replica-alone", changesOfAll, replicaAlone},
       sync("sync/sixteenth", allInstances / 16, false, muchRoom),
       sync("sync/quarter", allInstances / 4, false, muchRoom),
       sync("sync/much-room/plain", allInstances, false, muchRoom),

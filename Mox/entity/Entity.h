@@ -71,8 +71,8 @@ class MOX_API Entity : public MapMember {
   void zeroReferencesIs(bool zero) override;
 
   std::uint32_t reactors() const { return reactors_; }
-  /// Asks memory ahead for the reactor that a change is going to reach last.
-  void moxPrefetchReactor() const { __builtin_prefetch(lastReactor_, 1); }
+  /// The reactor that a change reaches last, or null.
+  NotifieeConst const* moxLastReactor() const { return lastReactor_; }
   /// The first stream adapter that fits, switched off or not; null if none does.
   template <class Fits>
   NotifieeConst* moxFindAdapter(Fits&& fits) const;

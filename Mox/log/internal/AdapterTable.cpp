@@ -40,15 +40,17 @@ void AdapterTable::prefetch(std::span<EntityId const> ids) const {
       if (Binding const* const binding = byId_[isOwn(id)].slot(id).get()) visit(*binding);
     }
   };
-  auto const fetch = [](void const* object) {
-    for (int line = 0; line < 3; ++line) {
+  auto const fetch = [](void const* object, int lines) {
+    for (int line = 0; line < lines; ++line) {
       __builtin_prefetch(static_cast<char const*>(object) + 64 * line, 1);
     }
+    // GCC takes a function that only prefetches for one without effect, and drops its calls.
+    asm volatile("");
   };
-  for (EntityId const id : ids) __builtin_prefetch(&byId_[isOwn(id)].slot(id));
-  forBindings([&](Binding const& binding) { fetch(&binding); });
-  forBindings([&](Binding const& binding) { fetch(binding.entity()); });
-  forBindings([&](Binding const& binding) { binding.entity()->moxPrefetchReactor(); });
+  for (EntityId const id : ids) fetch(&byId_[isOwn(id)].slot(id), 1);
+  forBindings([&](Binding const& binding) { fetch(&binding, 3); });
+  forBindings([&](Binding const& binding) { fetch(binding.entity(), 3); });
+  forBindings([&](Binding const& binding) { fetch(binding.entity()->moxLastReactor(), 1); });
 }
 
 std::vector<Ptr<Binding>> AdapterTable::members(Binding const& owner) const {
