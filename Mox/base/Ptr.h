@@ -14,11 +14,12 @@ class Ptr {
  public:
   Ptr() = default;
   Ptr(std::nullptr_t) {}
-  Ptr(T* object) : object_(object) { take(); }
-  Ptr(Ptr const& other) : object_(other.object_) { take(); }
+  [[gnu::always_inline]] Ptr(T* object) : object_(object) { take(); }
+  [[gnu::always_inline]] Ptr(Ptr const& other) : object_(other.object_) { take(); }
   Ptr(Ptr&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
   template <class U>
-  requires std::is_convertible_v<U*, T*> Ptr(Ptr<U> const& other) : object_(other.get()) { take(); }
+  requires std::is_convertible_v<U*, T*>
+  [[gnu::always_inline]] Ptr(Ptr<U> const& other) : object_(other.get()) { take(); }
   /// A cast at run time: null when the object is no T.
   template <class U>
   requires(!std::is_convertible_v<U*, T*>) explicit Ptr(Ptr<U> const& other)

@@ -19,8 +19,8 @@ void PtrInterface::lastReferenceDel() const {
   references_.inc();
   if (!std::exchange(told_, true)) self->zeroReferencesIs(true);
   if (references_.value() == 1 && !nondestructing_) self->moxMembersDel();
-  if (references_.dec() != 0) return;  // a callee has kept a reference
-  if (nondestructing_) {               // or has set the mark
+  if (!references_.dec()) return;  // a callee has kept a reference
+  if (nondestructing_) {           // or has set the mark
     told_ = false;
     return;
   }

@@ -25,33 +25,32 @@ class MOX_API VFPtrInterface {
   VFPtrInterface() = default;
 };
 
-/// A number of references that follows `enableThreadSafePointers`.
+/// A number of references that follows `enableThreadSafePointers`. It is held as a plain one, since
+/// a compiler combines its changes, but not those of a `std::atomic`.
 class RefCount {
  public:
   explicit RefCount(std::uint32_t count) : count_(count) {}
 
-  std::uint32_t value() const { return count_.load(std::memory_order_relaxed); }
+  std::uint32_t value() const { return std::atomic_ref(count_).load(std::memory_order_relaxed); }
 
   [[gnu::always_inline]] void inc() {
     if (VFPtrInterface::enableThreadSafePointers) [[unlikely]] {
-      count_.fetch_add(1, std::memory_order_relaxed);
+      std::atomic_ref(count_).fetch_add(1, std::memory_order_relaxed);
     } else {
-      count_.store(value() + 1, std::memory_order_relaxed);
+      ++count_;
     }
   }
 
-  /// Returns the references that are left.
-  [[gnu::always_inline]] std::uint32_t dec() {
+  /// Returns whether no reference is left.
+  [[gnu::always_inline]] bool dec() {
     if (VFPtrInterface::enableThreadSafePointers) [[unlikely]] {
-      return count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
+      return std::atomic_ref(count_).fetch_sub(1, std::memory_order_acq_rel) == 1;
     }
-    std::uint32_t const left = value() - 1;
-    count_.store(left, std::memory_order_relaxed);
-    return left;
+    return --count_ == 0;
   }
 
  private:
-  std::atomic<std::uint32_t> count_;
+  mutable std::uint32_t count_;  // `std::atomic_ref` takes nothing const
 };
 
 /// A counted object. A new one has one reference, which `Mox::make` hands to a `Ptr`.
@@ -69,7 +68,7 @@ class MOX_API PtrInterface : public VFPtrInterface {
   std::uint32_t references() const { return references_.value(); }
   [[gnu::always_inline]] void referenceNew() const { references_.inc(); }
   [[gnu::always_inline]] void referenceDel() const {
-    if (references_.dec() == 0) [[unlikely]]
+    if (references_.dec()) [[unlikely]]
       lastReferenceDel();
   }
 

@@ -22,7 +22,7 @@ class MOX_API String8 {
   }
   constexpr String8(String8&& other) noexcept : data_(other.data_) { other.data_ = nullptr; }
   constexpr ~String8() {
-    if (data_ && data_->references.dec() == 0) destroy(data_);
+    if (data_ && data_->references.dec()) destroy(data_);
   }
   constexpr String8& operator=(String8 other) noexcept {
     Data* const mine = data_;

@@ -13,7 +13,7 @@ struct Entity::WeakLink {
   Entity* entity;
 
   static void drop(WeakLink* link) {
-    if (link && link->references.dec() == 0) delete link;
+    if (link && link->references.dec()) delete link;
   }
 };
 
@@ -116,9 +116,9 @@ void Entity::deliver(AttributeId id, void const* key) {
   Ptr<Entity> const held(this);
   if (firstReactor_ == lastReactor_) return tell(firstReactor_->ifItHears(id), id, key);
   if (firstReactor_->next_ != lastReactor_) return deliverToMany(id, key);
-  Ptr<NotifieeConst> second = lastReactor_->ifItHears(id);
+  Ptr<NotifieeConst> const second = lastReactor_->ifItHears(id);
   tell(firstReactor_->ifItHears(id), id, key);
-  tell(second, id, key);
+  if (isStillWatchedBy(second)) tell(second, id, key);
 }
 
 [[gnu::noinline]] void Entity::deliverToMany(AttributeId id, void const* key) {
@@ -131,14 +131,20 @@ void Entity::deliver(AttributeId id, void const* key) {
     if (Ptr<NotifieeConst> one = reactor->ifItHears(id)) *end++ = std::move(one);
   }
   for (Ptr<NotifieeConst>* next = first; next != end; ++next) {
-    tell(std::exchange(*next, {}), id, key);
+    Ptr<NotifieeConst> const reactor = std::move(*next);
+    if (isStillWatchedBy(reactor)) tell(reactor, id, key);
   }
+}
+
+[[gnu::always_inline]] inline bool Entity::isStillWatchedBy(
+    Ptr<NotifieeConst> const& reactor) const {
+  return reactor && reactor->notifier_ == this &&
+         (reactor->references() > 1 || reactor->isNondestructing());
 }
 
 [[gnu::always_inline]] inline void Entity::tell(Ptr<NotifieeConst> const& reactor, AttributeId id,
                                                 void const* key) {
-  if (!reactor || (reactor->references() == 1 && !reactor->isNondestructing())) return;
-  if (reactor->notifier_ != this) return;  // it watches another one by now
+  if (!reactor) return;
   try {
     reactor->changed(id, key);
   } catch (...) {

@@ -123,6 +123,8 @@ class MOX_API Entity : public MapMember {
 
   void deliver(AttributeId id, void const* key);
   void deliverToMany(AttributeId id, void const* key);
+  /// Whether a reactor that had to wait for others is still to be told. The caller holds it, too.
+  bool isStillWatchedBy(Ptr<NotifieeConst> const& reactor) const;
   void tell(Ptr<NotifieeConst> const& reactor, AttributeId id, void const* key);
   void endAdapters();
   /// Lets go of the reactors and of the members' links to it.

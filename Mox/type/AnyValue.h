@@ -14,7 +14,9 @@ class AnyValue {
   explicit AnyValue(ValueOps const& ops) : ops_(ops) { ops.construct(storage_); }
   AnyValue(AnyValue const&) = delete;
   AnyValue& operator=(AnyValue const&) = delete;
-  ~AnyValue() { ops_.destroy(storage_); }
+  ~AnyValue() {
+    if (ops_.destroy) ops_.destroy(storage_);
+  }
 
   void* get() { return storage_; }
 

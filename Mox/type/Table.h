@@ -30,7 +30,7 @@ struct ValueOps {
   std::uint8_t wireSize;  // of bool and the unsigned numbers; 0 for every other type
   bool isText;
   void (*construct)(void* storage);
-  void (*destroy)(void* value);
+  void (*destroy)(void* value);  // null: there is nothing to do
   void (*assign)(void* value, void const* other);
   bool (*equals)(void const* value, void const* other);  // null: the type has no `==`
   bool (*less)(void const* value, void const* other);    // null: the type has no order

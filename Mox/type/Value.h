@@ -136,7 +136,6 @@ constexpr ValueOps makeValueOps() {
   ops.wireSize = std::is_unsigned_v<T> ? sizeof(T) : 0;
   ops.isText = std::is_base_of_v<String8, T>;
   ops.construct = [](void* storage) { new (storage) T(); };
-  ops.destroy = [](void* value) { static_cast<T*>(value)->~T(); };
   ops.assign = [](void* value, void const* other) {
     *static_cast<T*>(value) = *static_cast<T const*>(other);
   };
@@ -156,6 +155,9 @@ constexpr ValueOps makeValueOps() {
   ops.read = [](void* value, NboAttrLog::In* in) { *static_cast<T*>(value) = valueFromLog<T>(in); };
 
   // What not every type has.
+  if constexpr (!std::is_trivially_destructible_v<T>) {
+    ops.destroy = [](void* value) { static_cast<T*>(value)->~T(); };
+  }
   if constexpr (requires(T const& a) { a == a; }) {
     ops.equals = [](void const* a, void const* b) {
       return *static_cast<T const*>(a) == *static_cast<T const*>(b);
