@@ -130,7 +130,7 @@ class MOX_API Entity : public MapMember {
   /// Lets go of the reactors and of the members' links to it.
   void leave();
 
-  Name const name_;
+  Name const name_{};
   WeakLink* self_ = nullptr;    // through which members find this entity, made for the first one
   WeakLink* parent_ = nullptr;  // the parent's
   NotifieeConst* firstReactor_ = nullptr;
