@@ -396,7 +396,40 @@ std::vector<Bytes> split(Bytes const& stream) {
 }
 
 /// The seeds are spread over several tests, which run side by side.
-class DamagedLog : public HostileLog, public testing::WithParamInterface<unsigned> {};
+class DamagedLog : public HostileLog, public testing::WithParamInterface<unsigned> {
+ protected:
+  /// Calls `play` for each of its seeds, or for the one that is asked for.
+  template <class Play>
+  void forSeeds(unsigned rounds, Play&& play) {
+    char const* const given = std::getenv("STP_SEED");
+    unsigned const first = given ? static_cast<unsigned>(std::stoul(given)) : GetParam();
+    for (unsigned seed = first; seed < first + (given ? 1 : rounds); ++seed) {
+      SCOPED_TRACE("STP_SEED=" + std::to_string(seed));
+      play(seed, given != nullptr);
+      if (HasFatalFailure()) return;
+    }
+  }
+  /// Holds what the directory leads to.
+  void holdAll(Mox::Dir& side) {
+    std::set<Mox::Entity*> seen;
+    test::forReach(side, [&](Mox::Entity& entity) {
+      held_.emplace_back(&entity);
+      return seen.insert(&entity).second;
+    });
+  }
+  /// Lets all of it end, though a peer may have marked it or joined it in a circle.
+  void letGo() {
+    for (Ptr<Mox::Entity> const& entity : held_) {
+      entity->isNondestructingIs(false);
+      if (Ptr<Cli::Session::EntityCopyHandler>(entity)) test::breakCircles(*entity);
+    }
+    held_.clear();
+    replicas->entityDelAll();
+  }
+
+ private:
+  std::vector<Ptr<Mox::Entity>> held_;
+};
 INSTANTIATE_TEST_SUITE_P(Seeds, DamagedLog, testing::Range(1u, 10000u, 1250u));
 
 // What two ends said to each other, with every kind of record in it, is said again with damages:
@@ -424,22 +457,10 @@ TEST_P(DamagedLog, DoesNoHarm) {
   ASSERT_GT(said[0].size(), 70u);
   ASSERT_GT(said[1].size(), 30u);
 
-  char const* const given = std::getenv("STP_SEED");
-  unsigned const first = given ? static_cast<unsigned>(std::stoul(given)) : GetParam();
-  unsigned const rounds = given ? 1 : 1250;
-  for (unsigned seed = first; seed < first + rounds; ++seed) {
-    SCOPED_TRACE("STP_SEED=" + std::to_string(seed));
+  forSeeds(1250, [&](unsigned seed, bool isAlone) {
     test::Random random(seed);
-    if (seed % 2 || given) build();  // after a publisher's turn
-    std::vector<Ptr<Mox::Entity>> all;
-    auto const addAll = [&](Mox::Dir& side) {
-      std::set<Mox::Entity*> seen;
-      test::forReach(side, [&](Mox::Entity& entity) {
-        all.emplace_back(&entity);
-        return seen.insert(&entity).second;
-      });
-    };
-    addAll(*published);
+    if (seed % 2 || isAlone) build();  // after a publisher's turn
+    holdAll(*published);
     connect();
     Connection& victim = seed % 2 ? *replica : *publisher;
     written(victim);
@@ -447,21 +468,40 @@ TEST_P(DamagedLog, DoesNoHarm) {
     victim.receivedIs(damaged(random, said[seed % 2 ? 0 : 1]));
     // The victim answers with no more than it was told.
     ASSERT_LT(written(victim).size(), 4 * toReplica.size());
-    addAll(*published);
-    addAll(*replicas);
-    if (seed % 16 < 2 || given) {
+    holdAll(*published);
+    holdAll(*replicas);
+    if (seed % 16 < 2 || isAlone) {
       connect();
       sync();
       ASSERT_EQ(describe(*published), describe(*replicas));
     }
-    // A peer may have marked them, or joined them in a circle, so that they never end.
-    addAll(*replicas);
-    for (Ptr<Mox::Entity> const& entity : all) {
-      entity->isNondestructingIs(false);
-      if (Ptr<Cli::Session::EntityCopyHandler>(entity)) test::breakCircles(*entity);
+    holdAll(*replicas);
+    letGo();
+  });
+}
+
+// Two living ends hear each other badly for a while. They need not agree afterwards, but they come
+// to rest.
+TEST_P(DamagedLog, EndsNoTalkWithoutRest) {
+  forSeeds(400, [&](unsigned seed, bool) {
+    test::Random random(seed);
+    build();
+    connect();
+    sync();
+    change(*replicas);
+    change(*published);
+    for (int i = 0; i < 6; ++i) {
+      Connection& from = i % 2 ? *publisher : *replica;
+      Bytes const said = written(from);
+      std::vector<Bytes> const records = split(said);
+      (i % 2 ? *replica : *publisher)
+          .receivedIs(records.size() > 4 ? damaged(random, records) : said);
     }
-    replicas->entityDelAll();
-  }
+    sync();
+    for (Mox::Dir* const side : {published.get(), replicas.get()}) holdAll(*side);
+    cut();
+    letGo();
+  });
 }
 
 // A peer that only follows may write members, but not sweep what it was not told of.

@@ -1,6 +1,6 @@
 // Two ends that write the same entity. What either has written is there in the end, at both.
 
-#include "tests/LogFixture.h"
+#include "tests/Records.h"
 #include "tests/Wilful.h"
 
 namespace {
@@ -149,6 +149,25 @@ TEST_F(TwoWriters, HearWhatAnOverrideMakesOfAWrite) {
   EXPECT_TRUE(wilful->disabledVlan()[0]);
   EXPECT_EQ(wilful->backupToBackupIntfConfig("n0"), pair);
   EXPECT_TRUE(wilful->portConfig("n0"));
+}
+
+// Its receiver has no such owner any more, and the sender does not know that.
+TEST_F(TwoWriters, RecoverFromADamagedEnd) {
+  connect();
+  sync();
+  struct {
+    Stp::StpiConfig& maker;
+    Connection &from, &to;
+  } const cases[] = {{*root, *publisher, *replica},
+                     {*replicaOf<Stp::StpiConfig>("Mst"), *replica, *publisher}};
+  for (auto const& [maker, from, to] : cases) {
+    auto const owner = maker.mstiConfigIs(&maker == root.get() ? "Mst1" : "Mst2", InstanceId(1));
+    sync();
+    to.receivedIs(record(owner->entityId(from.out()), Mox::Entity::zeroReferences, {}));
+    owner->mstiPortConfigIs("Et1")->enabledIs(true);
+    sync();
+    expectInStep();
+  }
 }
 
 }  // namespace

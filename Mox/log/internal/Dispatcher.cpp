@@ -52,11 +52,14 @@ void Dispatcher::refuse(MsgHeader const& header, std::span<unsigned char const> 
   trace(format("refused attribute %d: %s", header.attribute, why));
   bool const hasSections = header.attribute == orphanId;
   if (!(hasSections || header.role == Role::member) || payload.size() < sizeof(EntityId)) return;
-  // The id stands last in an announcement. If only the owner was missing, which has ended here, the
-  // member is welcome under the owner's next id.
+  // If only the owner was missing, the member is welcome under the owner's next id. The peer hears
+  // that it has to give one: a damaged record may have ended the owner here.
+  bool const lacksOwner = !hasSections && !applying_;
+  if (lacksOwner) notes_.unknown(header.entity);
+  // The id stands last in an announcement.
   EntityId const id = In(payload.last(sizeof(EntityId))).nextEntityId();
   table_.peerGave(id, counters_.received);
-  notes_.unknown(id, hasSections || applying_ ? Ending::refused : Ending::ended);
+  notes_.unknown(id, lacksOwner ? Ending::ended : Ending::refused);
 }
 
 }  // namespace Mox::NboAttrLog
