@@ -85,11 +85,7 @@ void Lifetimes::peerEnded(EntityId id) {
   stays ? binding->oweAll() : binding->release();
   notes_.unblocked();
 
-  // What this end announces the peer is to get again.
-  Place const place = table_.placeOf(*entity);
-  if (place && place.owner->entityId() && place.owner->isAnnouncer()) {
-    place.owner->owe(*place.attribute, place.key);
-  }
+  announceAgain(*entity);
   if (isCopy) {
     letGo(*entity);
     Wholeness::received(*entity, false);
@@ -97,6 +93,13 @@ void Lifetimes::peerEnded(EntityId id) {
   // Its members may have outlived it at the other end, in references.
   if (entity->references() > 1 || entity->isNondestructing()) return;
   for (Ptr<Binding> const& member : members) keep(*member);
+}
+
+void Lifetimes::announceAgain(Entity& entity) {
+  Place const place = table_.placeOf(entity);
+  if (place && place.owner->entityId() && place.owner->isAnnouncer()) {
+    place.owner->owe(*place.attribute, place.key);
+  }
 }
 
 void Lifetimes::peerRefused(EntityId id) {

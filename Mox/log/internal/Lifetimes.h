@@ -30,6 +30,9 @@ class Lifetimes {
   void detach(Binding& binding);
   /// The peer has no entity under that id any more.
   void peerEnded(EntityId id);
+  /// After the entity has lost its id: the peer is to get it again, if this end announces its
+  /// owner.
+  void announceAgain(Entity& entity);
   /// The peer has not taken the announcement of that id, and would not take another one.
   void peerRefused(EntityId id);
 

@@ -127,8 +127,9 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   }
   if (!isHere && isFree() && !remover_.vacate(owner, attribute, member.key())) return;
   if (!isHere && (!isFree() || table_.binding(member.id) != &known)) {
-    // It still belongs to another owner here, so the peer has to announce its own anew.
+    // It still belongs to another owner here, so each end has to announce its own anew.
     lifetimes_.forget(known);
+    lifetimes_.announceAgain(*entity);
     idIsLost(owner, attribute, member);
     if (!isOwn(member.id)) lifetimes_.letGo(*entity);
     return;
