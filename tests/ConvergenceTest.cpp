@@ -1,5 +1,5 @@
 // Whatever happens to the connections and whatever reactors do, all ends finish equal, no write is
-// lost, and every entity ends.
+// lost, reactors are told of every change, and every entity ends.
 //
 //   STP_SEED=n    runs that seed alone, or starts there, not at 1, if STP_ROUNDS is set too
 //   STP_ROUNDS=n  runs so many seeds of each scenario
@@ -132,6 +132,19 @@ TEST(RandomRuns, CarrySingleReferences) {
     arrived += run.singleReferencesArrived();
   }
   EXPECT_GE(arrived, 100u);
+}
+
+// A shadow that followed the tree by itself would always equal it.
+TEST(RandomRuns, CompareWithWhatReactorsWereTold) {
+  auto const tree = test::make<Stp::StpiConfig>("Mst");
+  auto const shadow = test::make<test::Shadow>(*tree);
+  auto const member = tree->newMstiConfig("Mst1", Stp::InstanceId(1));
+  EXPECT_EQ(shadow->difference(), "Mst.mstiConfig");
+  tree->mstiConfigNotify("Mst1");
+  member->enabledIs(true);
+  EXPECT_EQ(shadow->difference(), "");
+  *static_cast<bool*>(Stp::MstiConfig::moxTable.find("enabled")->field(member.get())) = false;
+  EXPECT_EQ(shadow->difference(), "Mst/Mst1.enabled");
 }
 
 INSTANTIATE_TEST_SUITE_P(, Convergence, testing::ValuesIn(scenarios()),

@@ -8,6 +8,7 @@
 #include "Mox/base/Trace.h"
 #include "tests/Facts.h"
 #include "tests/Link.h"
+#include "tests/Shadow.h"
 #include "tests/Twin.h"
 
 namespace test {
@@ -30,8 +31,9 @@ struct Scenario {
   friend void PrintTo(Scenario const& scenario, std::ostream* out) { *out << scenario.name; }
 };
 
-/// In every scenario the talk ends, the ends are equal at each rest, and every entity ends when all
-/// is let go. A run with fewer steps is the beginning of one with more.
+/// In every scenario the talk ends, the ends are equal at each rest, reactors are told of every
+/// change, and every entity ends when all is let go. A run with fewer steps is the beginning of one
+/// with more.
 class RandomRun {
  public:
   RandomRun(Scenario const& scenario, unsigned seed, std::ostream* trace)
@@ -42,6 +44,7 @@ class RandomRun {
       end.dir = make<Mox::Dir>(std::array{"A", "B", "C", "D"}[index]);
       end.writes = !index || (scenario.writers != Writers::publisher && !random_.oneIn(5));
       watch(end, *end.dir);
+      end.shadow = make<Shadow>(*end.dir);
       twin_.bind(*end.dir, *twin_.dir);
     }
   }
@@ -63,7 +66,10 @@ class RandomRun {
       if (end.index) connect(end);
     }
     for (int i = 0; i < 15; ++i) write(ends_[0]);
-    for (step_ = 1; step_ <= steps && failure_.empty(); ++step_) step();
+    for (step_ = 1; step_ <= steps && failure_.empty(); ++step_) {
+      step();
+      if (step_ % 16 == 0) compareShadows();  // seldom: it reads all trees
+    }
     if (failure_.empty()) rest();
     if (failure_.empty()) letAllGo();
     return failure_;
@@ -87,6 +93,7 @@ class RandomRun {
     unsigned index;
     unsigned above;  // whose entities it has copies of
     Ptr<Mox::Dir> dir = nullptr;
+    Ptr<Shadow> shadow = nullptr;
     std::unique_ptr<Link> link = nullptr;  // to the end above
     bool writes = false;
     bool isInQuestion = false;  // until the next rest its copies may be confirmed or made anew
@@ -623,6 +630,7 @@ class RandomRun {
       if (std::ranges::any_of(std::exchange(end.dropped, {}), isMissing)) connect(end);
       settle();
     }
+    compareShadows();
     twin_.rest();
     for (End& end : ends_) {
       if (end.index) fail(notSynchronized(end));
@@ -638,6 +646,9 @@ class RandomRun {
       end.isInQuestion = false;
     }
     isMeddling_ = true;
+  }
+  void compareShadows() {
+    for (End& end : ends_) fail(prefixed("no reactor was told of ", end.shadow->difference()));
   }
   /// All that has arrived must have been called whole.
   static std::string notSynchronized(End const& end) {
