@@ -151,23 +151,38 @@ class Binding final : public StreamAdapter {
   /// No closing marker is to sweep the key.
   void confirm(MoxAttr const& attribute, void const* key) const;
 
-  /// The owner under which the entity was announced last, or 0, and the place on the log of the
-  /// first record that did so; 0 if the peer wrote it.
+  /// The owner under which the entity was announced last, or 0.
   EntityId ownerId = 0;
+  /// The place on the log of this end's first record that did so; 0 if the peer wrote it. A removal
+  /// by a peer that had not read so far was meant for an earlier member, and must not hit this one.
   std::uint64_t listedAt = 0;
   bool isListedUnder(Binding const& owner) const { return ownerId == owner.id_ && !isPutBack; }
 
-  bool isAttached : 1 = false;  // by a caller: it stays on the log without an id
+  /// A caller has attached it. It stays on the log when its id ends, to be announced again.
+  bool isAttached : 1 = false;
+  /// Its owner owes its announcement only since it was attached. If it is detached before that is
+  /// written, the debt goes too, or the owner would announce what the caller has taken off.
+  bool isAskedFor : 1 = false;
   /// This end has made it on this connection, below an owner that the peer announces. Should the
   /// peer then announce an equal member that it had made before it took this one, the two are one:
   /// the entity takes the peer's id, loses the mark, and owes what has been set in it here.
   bool isMade : 1 = false;
-  bool isAskedFor : 1 = false;     // its owner owes its announcement only since it was attached
-  bool isPutBack : 1 = false;      // under that owner, and not announced since
-  bool isRefused : 1 = false;      // the peer did not take its announcement
-  bool peerHolds : 1 = false;      // the peer keeps its copy until this one ends
-  bool owesKept : 1 = false;       // the peer is still to hear that this end keeps it
-  bool isCalledWhole : 1 = false;  // the peer knows that this root, or the directory, is whole
+  /// It has left the owner under which it was announced and come back, and has not been announced
+  /// since. The peer's removal of it may still be on its way: that one was meant for the member
+  /// before it left, and without the mark it would take the new one from this end alone.
+  bool isPutBack : 1 = false;
+  /// The peer did not take its announcement, and would not take another. Without the mark, the next
+  /// reference to the entity would announce it by itself, again and again.
+  bool isRefused : 1 = false;
+  /// The peer keeps its copy until this entity ends. While both ends kept theirs for each other,
+  /// neither would end. So this end lets go, and keeps what it owes only until that is written.
+  bool peerHolds : 1 = false;
+  /// The peer is still to hear that this end has taken over the keeping. If the entity comes back
+  /// to its collection before that is written, it is not said, and the peer keeps on.
+  bool owesKept : 1 = false;
+  /// The announcing end has said that this root, or the directory, is whole. The mark outlasts the
+  /// entry: a root that is taken out and put back is still in step.
+  bool isCalledWhole : 1 = false;
 
  private:
   void changed(AttributeId id, void const* key) override {

@@ -98,9 +98,13 @@ class KeyDebt final : public KeyEntry, public Link {
   /// Counts it among the answers to refused records.
   void weigh(std::size_t bytes);
 
-  bool isExpected = false;  // what it waits for is going to be announced
+  /// It waits for an entity that is going to be announced. Such a key holds up the closing marker
+  /// of a walk, since the follower would sweep what it had under it.
+  bool isExpected = false;
   AtPeer atPeer = AtPeer::former;
-  EntityId lostId = 0;  // not its state is owed, but the request to repeat a record
+  /// Not the state of the key is owed, but the request that the peer writes it again. Its record
+  /// named this entity, which had ended here before the peer could hear of that.
+  EntityId lostId = 0;
 
  private:
   CollectionDebt& of_;
@@ -138,13 +142,18 @@ class CollectionDebt {
   MoxAttr const& attribute;
   Collection const& members;
   Walk walk = Walk::none;
-  bool isAborted = false;       // the peer has the opening marker of a walk that starts again
-  bool walksAgain = false;      // behind the closing marker
+  /// The peer has the opening marker of a walk that starts again, and hears first that this one has
+  /// been broken off. It would sweep what that has not listed.
+  bool isAborted = false;
+  /// Another walk is owed behind the open one, which has passed keys whose removals were dropped
+  /// since. Were it broken off each time, a busy collection would never be listed to its end.
+  bool walksAgain = false;
   std::optional<Key> resumeAt;  // of an open walk; none: the first member
   std::uint32_t unlisted = 0;   // keys that the closing marker waits for
-  Chain<KeyDebt> thisPass;      // keys that are written before the next attribute has its turn
-  Chain<KeyDebt> nextPass;      // and those that came later
   Ptr<FirstState> firstState;   // to which the walk belongs
+  /// The keys that are written before the next attribute has its turn, and those that came later.
+  /// In one line, keys that change again and again would hold up all attributes behind them.
+  Chain<KeyDebt> thisPass, nextPass;
   KeyMap<KeyDebt> keys;
 };
 
