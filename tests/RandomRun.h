@@ -117,7 +117,7 @@ class RandomRun {
     }
     void changed(Mox::AttributeId id, void const* key) override {
       isEnding |= id == Entity::zeroReferences;
-      if (!isEnding) run.heard(*this, id, key);
+      isEnding ? run.heardEnd(*end) : run.heard(*this, id, key);
     }
     void notifierGone() override {
       Entity const* const gone = std::exchange(entity, nullptr);
@@ -202,6 +202,14 @@ class RandomRun {
     isMeddler_ = true;
     hold(end, entity);
     write(end, entity);
+    isMeddler_ = false;
+  }
+
+  /// An entity at that end goes, or something that it held. Its former key may be made again.
+  void heardEnd(End& end) {
+    if (!isMeddling_ || isMeddler_ || !random_.oneIn(10)) return;
+    isMeddler_ = true;
+    write(end);
     isMeddler_ = false;
   }
 

@@ -151,6 +151,40 @@ TEST_F(TwoWriters, HearWhatAnOverrideMakesOfAWrite) {
   EXPECT_TRUE(wilful->portConfig("n0"));
 }
 
+/// Makes the instance again when it hears that a port of the old one goes.
+struct Restorer : Stp::MstiConfig::Notifiee {
+  void onMstiPortConfig(Mox::Name) override { root->mstiConfigIs("Mst1", id)->enabledIs(true); }
+  Ptr<Stp::StpiConfig> root;
+  InstanceId id;
+};
+
+TEST_F(TwoWriters, AMemberThatAReactorMakesAgainIsThereAtBoth) {
+  for (std::size_t const room : {1, 10000}) {
+    for (unsigned const id : {1, 2}) {
+      SCOPED_TRACE(testing::Message() << "room " << room << ", argument " << id);
+      root->mstiConfigDelAll();
+      root->mstiConfigIs("Mst1", InstanceId(1))->mstiPortConfigIs("Et1");
+      connect({.room = room});
+      sync();
+      auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+      auto restorer = Mox::watch<Restorer>(copy->mstiConfig("Mst1"));
+      restorer->root = copy;
+      restorer->id = InstanceId(static_cast<std::uint16_t>(id));
+      restorer->isWeakReferenceIs(true);
+      cut();
+      root->mstiConfigDelAll();
+      root->mstiConfigIs("Mst1", InstanceId(2))->bridgePriorityIs(Stp::BridgePriority(4096));
+      connect({.room = room});
+      sync();
+      expectInStep();
+      auto const now = root->mstiConfig("Mst1");
+      EXPECT_EQ(now->instanceId().value(), id);
+      EXPECT_TRUE(now->enabled());
+      EXPECT_EQ(now->bridgePriority().value(), id == 2 ? 4096 : 32768);
+    }
+  }
+}
+
 // Its receiver has no such owner any more, and the sender does not know that.
 TEST_F(TwoWriters, RecoverFromADamagedEnd) {
   connect();

@@ -37,9 +37,7 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
     if (member.listing == Listing::again) {
       return isHere ? known->isUnconfirmedIs(false) : notes_.unknown(member.id);
     }
-    auto const stays = owner.tenure();
-    if (!isHere) giveWay(owner, attribute, member);
-    if (!stays()) return;
+    if (!isHere && !giveWay(owner, attribute, member)) return;
   }
   owner.overwritten(attribute, key);
 
@@ -70,7 +68,7 @@ void Members::oweUnseen(Binding& owner, MoxAttr const& attribute, void const* ke
 // The announcer passes over what this end wrote, unless its own member is gone again by then. It
 // would then have a member that is no longer here; hearing that the id has ended, it announces that
 // member anew.
-void Members::giveWay(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
+bool Members::giveWay(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
   void const* const key = member.key();
   Entity* const present = owner.members(attribute).entityAt(key);
   Binding* const own = present ? table_.binding(*present) : nullptr;
@@ -88,7 +86,32 @@ void Members::giveWay(Binding& owner, MoxAttr const& attribute, Announcement con
   } else if (isWritten) {
     forgetRemoved(owner, attribute, key);
   }
-  if (!isSame) remover_.vacate(owner, attribute, key, Remover::Marks::stay);
+  return isSame || vacate(owner, attribute, member, Remover::Marks::stay);
+}
+
+bool Members::vacate(Binding& owner, MoxAttr const& attribute, Announcement const& member,
+                     Remover::Marks marks) {
+  constexpr int attempts = 3;
+  void const* const key = member.key();
+  EntityCollection const& members = owner.members(attribute);
+  auto const stays = owner.tenure();
+  for (int i = 0; members.entityAt(key); ++i) {
+    if (i == attempts || !remover_.remove(owner, attribute, key, marks)) {
+      throwRangeException("a member that will not go");
+    }
+    if (!stays()) return false;
+    Entity* const next = members.entityAt(key);
+    if (!next || !owner.willWrite(attribute, key)) continue;
+    if (member.listing == Listing::first && !table_.binding(member.id) && member.finds(*next)) {
+      if (!table_.binding(*next)) table_.addMade(owner, *next);
+      owner.overwritten(attribute, key);
+      nameIsKnown(owner, *next, member);
+    } else {
+      notes_.overruled(member.id, owner, attribute, key);
+    }
+    return false;
+  }
+  return true;
 }
 
 // The members that this end offered have left the key. If somebody still holds one, its id would
@@ -125,7 +148,7 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
     takeFromDeadOwner(*entity);
     if (!owner.isOnLog()) return;
   }
-  if (!isHere && isFree() && !remover_.vacate(owner, attribute, member.key())) return;
+  if (!isHere && isFree() && !vacate(owner, attribute, member)) return;
   if (!isHere && (!isFree() || table_.binding(member.id) != &known)) {
     // It still belongs to another owner here, so each end has to announce its own anew.
     lifetimes_.forget(known);
@@ -185,7 +208,7 @@ void Members::targetIsLost(Binding& owner, MoxAttr const& attribute, Announcemen
     owner.passedOver(attribute, member.key());
   } else {
     owner.overwritten(attribute, member.key());
-    remover_.vacate(owner, attribute, member.key());
+    remover_.remove(owner, attribute, member.key());
   }
 }
 
@@ -224,7 +247,7 @@ void Members::oweWhatIsSet(Binding& made) {
 }
 
 void Members::neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
-  if (!remover_.vacate(owner, attribute, member.key())) return;
+  if (!vacate(owner, attribute, member)) return;
   Entity& holder = *owner.entity();
   EntityCollection& members = owner.members(attribute);
   // Adapters hear first. So it is bound before the owner's other reactors hear of it, and what they

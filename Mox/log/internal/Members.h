@@ -45,7 +45,12 @@ class Members {
   void oweUnseen(Binding& owner, MoxAttr const& attribute, void const* key);
 
  private:
-  void giveWay(Binding& owner, MoxAttr const& attribute, Announcement const& member);
+  /// Each returns false if there is nothing left to do for the announcement.
+  bool giveWay(Binding& owner, MoxAttr const& attribute, Announcement const& member);
+  /// Empties the key. A member that a reactor puts there meanwhile comes after the peer's, and
+  /// stays if the peer is going to hear of it.
+  bool vacate(Binding& owner, MoxAttr const& attribute, Announcement const& member,
+              Remover::Marks marks = Remover::Marks::go);
   void forgetRemoved(Binding& owner, MoxAttr const& attribute, void const* key);
   void idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,
                  Binding& known);

@@ -36,19 +36,29 @@ void Notes::detached(Binding const& binding) {
   announcer_.formerIdIs(binding.entity(), binding.entityId());
 }
 
-void Notes::unknown(EntityId id, Ending why) {
+Notes::Note* Notes::add(EntityId id, Ending why) {
   // A peer that goes on naming such ids and does not read need not hear of each.
   constexpr std::size_t most = 65536;
-  if (isReserved(id) || table_.binding(id) || blockedIds_.contains(id) || unknown_ == most) return;
+  if (isReserved(id) || table_.binding(id) || blockedIds_.contains(id) || unknown_ == most) {
+    return nullptr;
+  }
   ++unknown_;
-  notes_.push_back({id, why == Ending::refused ? Kind::refused : Kind::unknown});
+  return &notes_.emplace_back(Note{id, why == Ending::refused ? Kind::refused : Kind::unknown});
+}
+
+void Notes::overruled(EntityId id, Binding const& owner, MoxAttr const& attribute,
+                      void const* key) {
+  Note* const note = add(id, Ending::ended);
+  if (!note) return;
+  note->ownerId = owner.entityId();
+  note->attribute = &attribute;
+  note->key = std::make_unique<Key>(owner.collection(attribute).keyOps(), key);
 }
 
 void Notes::madeAtOnce(Entity const& own, EntityId id) {
-  std::size_t const before = unknown_;
-  unknown(id, Ending::refused);
-  if (unknown_ == before) return;
-  notes_.back().former = &own;
+  Note* const note = add(id, Ending::refused);
+  if (!note) return;
+  note->former = &own;
   announcer_.formerIdIs(&own, id, Ending::refused);
 }
 

@@ -19,7 +19,10 @@ class Notes {
   /// The same for an entity that may be announced again before the note has had its turn.
   void detached(Binding const& binding);
   /// This end has no entity under an id that the peer has written.
-  void unknown(EntityId id, Ending why = Ending::ended);
+  void unknown(EntityId id, Ending why = Ending::ended) { add(id, why); }
+  /// A local change of the key comes after the announcement with that id, which is passed over. The
+  /// peer is to hear of the change first, or it would announce its member once more.
+  void overruled(EntityId id, Binding const& owner, MoxAttr const& attribute, void const* key);
   /// The peer offers a member of which this end has an equal one, still to be announced. It is to
   /// hear first that its id is refused, or it would take this end's for a later one.
   void madeAtOnce(Entity const& own, EntityId id);
@@ -44,6 +47,8 @@ class Notes {
     std::unique_ptr<Key> key = nullptr;
   };
 
+  /// Null if there need not be one.
+  Note* add(EntityId id, Ending why);
   Binding* owner(EntityId id) const {
     return id == directoryId ? table_.publisher() : table_.binding(id);
   }

@@ -4,7 +4,9 @@ namespace Mox::NboAttrLog {
 
 using Kind = MoxAttr::Kind;
 
-void Remover::remove(Binding& owner, MoxAttr const& attribute, void const* key, Marks marks) {
+bool Remover::remove(Binding& owner, MoxAttr const& attribute, void const* key, Marks marks) {
+  // Until the member has ended, too: a reactor that hears of that may make another one.
+  Conflicts::Applying const applying(conflicts_, owner, attribute, key);
   keepTarget(owner, attribute, key);
   Ptr<Entity> const member(attribute.kind == Kind::owned ? owner.members(attribute).entityAt(key)
                                                          : nullptr);
@@ -14,22 +16,10 @@ void Remover::remove(Binding& owner, MoxAttr const& attribute, void const* key, 
     named->isUnconfirmedIs(false);
   }
   bool const isStale = member && !named && marks == Marks::go && !owner.isAnnouncer();
-  {
-    Conflicts::Applying const applying(conflicts_, owner, attribute, key);
-    owner.collection(attribute).remove(*owner.entity(), attribute.id, key);
-  }
+  bool const isRemoved =
+      owner.collection(attribute).remove(*owner.entity(), attribute.id, key) != nullptr;
   if (isStale) lifetimes_.letGo(*member);
-}
-
-bool Remover::vacate(Binding& owner, MoxAttr const& attribute, void const* key, Marks marks) {
-  // A reactor may make another one while it hears that this one goes.
-  constexpr int attempts = 3;
-  auto const stays = owner.tenure();
-  for (int i = 0; stays() && owner.collection(attribute).find(key); ++i) {
-    if (i == attempts) throwRangeException("a member that will not go");
-    remove(owner, attribute, key, marks);
-  }
-  return stays();
+  return isRemoved;
 }
 
 void Remover::keepTarget(Binding const& holder, MoxAttr const& attribute, void const* key) {

@@ -16,10 +16,9 @@ class Remover {
   Remover(AdapterTable& table, Conflicts& conflicts, Lifetimes& lifetimes)
       : table_(table), conflicts_(conflicts), lifetimes_(lifetimes) {}
 
-  /// Removes a key of any collection.
-  void remove(Binding& owner, MoxAttr const& attribute, void const* key, Marks marks = Marks::go);
-  /// Empties the key, whatever reactors put there; false if the owner has left the log meanwhile.
-  bool vacate(Binding& owner, MoxAttr const& attribute, void const* key, Marks marks = Marks::go);
+  /// Removes a key of any collection; false if nothing has left it. What reactors put there
+  /// meanwhile is a change of this end.
+  bool remove(Binding& owner, MoxAttr const& attribute, void const* key, Marks marks = Marks::go);
   /// The peer takes the reference under that key away from its target.
   void keepTarget(Binding const& holder, MoxAttr const& attribute, void const* key);
 
