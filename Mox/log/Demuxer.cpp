@@ -39,7 +39,7 @@ class Demuxer::Parts final : public Log {
   }
   void detach(Binding& binding) override { lifetimes.detach(binding); }
 
-  AdapterTable table{*this, demuxer_.options_.flags, demuxer_.options_.channelEntry};
+  Bindings table{*this, demuxer_.options_.flags, demuxer_.options_.channelEntry};
   Waiters waiters{table};
   Conflicts conflicts;
   RecordWriter writer{demuxer_.out_, table, conflicts};

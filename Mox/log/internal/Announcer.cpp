@@ -87,7 +87,7 @@ Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void co
 
 void Announcer::rootListed(Binding& root, Listing listing, Ptr<FirstState> const& of) {
   if (listing != Listing::again && !root.isCalledWhole) {
-    root.debtsIs().whole = std::make_unique<WholeDebt>();
+    root.ensureDebts().whole = std::make_unique<WholeDebt>();
     root.oweAll();
   }
   if (of && root.debts() && root.debts()->whole) root.debts()->whole->within = of;

@@ -9,7 +9,7 @@ namespace Mox::NboAttrLog {
 /// a binding, which owes its whole state.
 class Announcer {
  public:
-  Announcer(AdapterTable& table, Waiters& waiters, RecordWriter& writer)
+  Announcer(Bindings& table, Waiters& waiters, RecordWriter& writer)
       : table_(table), waiters_(waiters), writer_(writer) {}
 
   /// Writes what a key of a collection holds, or that it holds nothing. Returns null, or the entity
@@ -43,7 +43,7 @@ class Announcer {
                    Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of);
   void writeFormerEnd(Entity const& entity);
 
-  AdapterTable& table_;
+  Bindings& table_;
   Waiters& waiters_;
   RecordWriter& writer_;
   std::unordered_map<Entity const*, std::pair<EntityId, Ending>> formerIds_;

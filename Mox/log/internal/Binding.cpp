@@ -135,7 +135,7 @@ void Binding::holdsForPeerIs(bool holds) {
   updateHold();
 }
 
-Debts& Binding::debtsIs() {
+Debts& Binding::ensureDebts() {
   if (!debts_) debts_ = make<Debts>(*this, log_->ledger());
   if (peerHolds) debts_->held = entity();
   return *debts_;
@@ -146,18 +146,18 @@ void Binding::dropDebts() {
 }
 
 void Binding::owe(MoxAttr const& attribute, void const* key) {
-  Debts& debts = debtsIs();
+  Debts& debts = ensureDebts();
   if (!key) {
-    debts.settingIs(attribute).state = SettingDebt::State::owed;
+    debts.ensureSetting(attribute).state = SettingDebt::State::owed;
     return debts.queue();
   }
-  CollectionDebt& debt = debts.collectionIs(attribute, collection(attribute));
+  CollectionDebt& debt = debts.ensureCollection(attribute, collection(attribute));
   debt.owe(key);
   if (isAnnouncer()) debt.limitRemovals();
 }
 
 void Binding::oweAll(Ptr<FirstState> const& firstState) {
-  Debts& debts = debtsIs();
+  Debts& debts = ensureDebts();
   debts.allFrom = debts.resumeAt = 0;
   if (debts.whole) {
     debts.firstState = debts.beginFirstState();
@@ -172,8 +172,8 @@ void Binding::oweAnswer(MoxAttr const& attribute, void const* key, std::size_t b
   // The peer chooses these keys and their size, and need not read the answers.
   constexpr std::size_t mostBytes = 1 << 20;
   if (!key) return owe(attribute, key);
-  Debts& debts = debtsIs();
-  CollectionDebt& debt = debts.collectionIs(attribute, collection(attribute));
+  Debts& debts = ensureDebts();
+  CollectionDebt& debt = debts.ensureCollection(attribute, collection(attribute));
   std::size_t const weight = debt.keys[key] || attribute.isSingle ? 0 : bytes + sizeof(KeyDebt);
   if (weight && debts.ledger.answerBytes + weight > mostBytes) {
     debt.oweWalk();
@@ -218,7 +218,7 @@ void Binding::review() {
   debts_->hasWork() ? debts_->queue() : debts_->letEntityGo();
 }
 
-FlowIn& Binding::flowInIs() {
+FlowIn& Binding::ensureFlowIn() {
   if (!flowIn_) flowIn_ = std::make_unique<FlowIn>();
   return *flowIn_;
 }
@@ -230,7 +230,7 @@ void Binding::flowInDelIfEmpty() {
 void Binding::confirm(MoxAttr const& attribute, void const* key) const {
   if (!flowIn_ || !key) return;
   auto const open = flowIn_->transactions.find(attribute.id);
-  if (open != flowIn_->transactions.end()) open->second->doubted.del(key);
+  if (open != flowIn_->transactions.end()) open->second->inQuestion.del(key);
 }
 
 }  // namespace Mox::NboAttrLog

@@ -29,7 +29,8 @@ class Log {
   virtual ~Log() = default;
 };
 
-/// One entity on one log: its id, its flags, and what it owes.
+/// The stream adapter of an entity, as its log sees it: the entity's id and flags there, what it
+/// owes, and what the peer has begun to send.
 ///
 /// Whatever calls reactors may take a binding off its log. Hold it across such a call, and ask
 /// its `tenure` afterwards: it may be on another log by then, or serve another entity.
@@ -114,7 +115,7 @@ class Binding final : public StreamAdapter {
 
   /// Null while nothing is owed.
   Debts* debts() const { return debts_.get(); }
-  Debts& debtsIs();
+  Debts& ensureDebts();
   CollectionDebt* debt(MoxAttr const& attribute) const {
     return debts_ ? debts_->collection(attribute) : nullptr;
   }
@@ -146,7 +147,7 @@ class Binding final : public StreamAdapter {
 
   /// Null while the peer has begun nothing.
   FlowIn* flowIn() const { return flowIn_.get(); }
-  FlowIn& flowInIs();
+  FlowIn& ensureFlowIn();
   void flowInDelIfEmpty();
   /// No closing marker is to sweep the key.
   void confirm(MoxAttr const& attribute, void const* key) const;

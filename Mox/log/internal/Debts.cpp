@@ -99,12 +99,12 @@ CollectionDebt* Debts::collection(MoxAttr const& attribute) const {
   return nullptr;
 }
 
-SettingDebt& Debts::settingIs(MoxAttr const& attribute) {
+SettingDebt& Debts::ensureSetting(MoxAttr const& attribute) {
   SettingDebt* const debt = setting(attribute);
   return debt ? *debt : settings.emplace_back(SettingDebt{&attribute});
 }
 
-CollectionDebt& Debts::collectionIs(MoxAttr const& attribute, Collection const& members) {
+CollectionDebt& Debts::ensureCollection(MoxAttr const& attribute, Collection const& members) {
   if (CollectionDebt* const debt = collection(attribute)) return *debt;
   return *collections.emplace_back(std::make_unique<CollectionDebt>(*this, attribute, members));
 }

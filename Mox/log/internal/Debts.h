@@ -178,8 +178,8 @@ class Debts final : public FlowOut, public Link {
   /// Null for one that is not owed by itself.
   SettingDebt* setting(MoxAttr const& attribute);
   CollectionDebt* collection(MoxAttr const& attribute) const;
-  SettingDebt& settingIs(MoxAttr const& attribute);
-  CollectionDebt& collectionIs(MoxAttr const& attribute, Collection const& members);
+  SettingDebt& ensureSetting(MoxAttr const& attribute);
+  CollectionDebt& ensureCollection(MoxAttr const& attribute, Collection const& members);
   void settingDel(MoxAttr const& attribute);
   /// Nothing is owed for a setting any more, but the end of a text that is half sent.
   void giveUp(MoxAttr const& attribute);

@@ -7,7 +7,7 @@ namespace Mox::NboAttrLog {
 /// Hands each record to whom it is for, and counts those that are refused.
 class Dispatcher {
  public:
-  Dispatcher(AdapterTable& table, Conflicts& conflicts, Notes& notes, Lifetimes& lifetimes,
+  Dispatcher(Bindings& table, Conflicts& conflicts, Notes& notes, Lifetimes& lifetimes,
              Receiver& receiver, Counters& counters)
       : table_(table),
         conflicts_(conflicts),
@@ -29,7 +29,7 @@ class Dispatcher {
   void route(MsgHeader const& header, In& in);
   void refuse(MsgHeader const& header, std::span<unsigned char const> payload, char const* why);
 
-  AdapterTable& table_;
+  Bindings& table_;
   Conflicts& conflicts_;
   Notes& notes_;
   Lifetimes& lifetimes_;

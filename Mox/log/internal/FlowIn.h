@@ -10,9 +10,9 @@ namespace Mox::NboAttrLog {
 /// The keys of a collection that were there at the peer's opening marker and have been neither
 /// confirmed nor changed since.
 struct Transaction : PtrInterface {
-  explicit Transaction(ValueOps const& keyType) : doubted(keyType) {}
+  explicit Transaction(ValueOps const& keyType) : inQuestion(keyType) {}
 
-  KeyMap<KeyEntry> doubted;
+  KeyMap<KeyEntry> inQuestion;
 };
 
 /// What the peer has begun to send about one entity, by attribute. A binding has one only while

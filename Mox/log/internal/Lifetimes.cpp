@@ -21,7 +21,7 @@ void Lifetimes::peerKeeps(EntityId id) {
 void Lifetimes::unname(Binding& binding, bool stays) {
   Ptr<Binding> const held(&binding);
   Entity& entity = *binding.entity();
-  if (binding.debts()) waiters_.doubt();  // it may have owed announcements
+  if (binding.debts()) waiters_.recheck();  // it may have owed announcements
   // Whoever else holds it may be a reference.
   if (entity.references() > 1u + !binding.isWeakReference() + (entity.parent() != nullptr)) {
     lostTargets_.add(entity);

@@ -13,7 +13,7 @@ namespace Mox::NboAttrLog {
 /// end says that it does, and the other one lets go. From then on each says so when it takes over.
 class Lifetimes {
  public:
-  Lifetimes(AdapterTable& table, Waiters& waiters, Notes& notes, LostTargets& lostTargets)
+  Lifetimes(Bindings& table, Waiters& waiters, Notes& notes, LostTargets& lostTargets)
       : table_(table), waiters_(waiters), notes_(notes), lostTargets_(lostTargets) {}
 
   /// Keeps the entity for the peer.
@@ -50,7 +50,7 @@ class Lifetimes {
   void unname(Binding& binding, bool stays);
   void forgetMembers(Binding const& binding);
 
-  AdapterTable& table_;
+  Bindings& table_;
   Waiters& waiters_;
   Notes& notes_;
   LostTargets& lostTargets_;

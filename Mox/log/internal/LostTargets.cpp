@@ -38,7 +38,7 @@ void LostTargets::oweReferences() {
         forTargets(attribute, all, *at.member(),
                    [&](Entity const& target) { isLost |= lost.contains(&target); });
         if (!isLost) continue;
-        CollectionDebt& debt = holder.debtsIs().collectionIs(attribute, all);
+        CollectionDebt& debt = holder.ensureDebts().ensureCollection(attribute, all);
         void const* const key = all.keyOf(*at.member());
         if (debt.keys[key]) continue;
         // Until the target has a new id, the peer keeps what it has: nothing, or a detached copy.

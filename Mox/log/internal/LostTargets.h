@@ -2,7 +2,7 @@
 
 #include <unordered_set>
 
-#include "Mox/log/internal/AdapterTable.h"
+#include "Mox/log/internal/Bindings.h"
 
 namespace Mox::NboAttrLog {
 
@@ -10,7 +10,7 @@ namespace Mox::NboAttrLog {
 /// a copy away, it took the references to it as well, and is to get them again.
 class LostTargets {
  public:
-  explicit LostTargets(AdapterTable const& table) : table_(table) {}
+  explicit LostTargets(Bindings const& table) : table_(table) {}
 
   void add(Entity const& target) { lost_.insert(&target); }
   /// Makes the references to them owed, where this end announces their holders.
@@ -19,7 +19,7 @@ class LostTargets {
   void clear() { lost_.clear(); }
 
  private:
-  AdapterTable const& table_;
+  Bindings const& table_;
   std::unordered_set<Entity const*> lost_;
 };
 

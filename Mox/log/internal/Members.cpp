@@ -22,6 +22,10 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
     throwRangeException("an announcement under the id of another entity");
   }
 
+  // The order counts. A member that the peer could not know stays, whatever else is wrong with the
+  // peer's. One that cannot be made is not made, whoever prevails. Only what is left may lose
+  // against a write of this end, and only what still stands then is found by its id, by its name,
+  // or made.
   if (!isHere && hasUnseen(owner, attribute, key)) {
     oweUnseen(owner, attribute, key);
     Entity& own = *members.entityAt(key);

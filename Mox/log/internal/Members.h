@@ -26,7 +26,7 @@ struct Announcement {
 /// the peer's to replace or remove.
 class Members {
  public:
-  Members(AdapterTable& table, Waiters& waiters, Conflicts& conflicts, Notes& notes,
+  Members(Bindings& table, Waiters& waiters, Conflicts& conflicts, Notes& notes,
           Lifetimes& lifetimes, Remover& remover)
       : table_(table),
         waiters_(waiters),
@@ -62,7 +62,7 @@ class Members {
   void oweWhatIsSet(Binding& made);
   void neitherIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member);
 
-  AdapterTable& table_;
+  Bindings& table_;
   Waiters& waiters_;
   Conflicts& conflicts_;
   Notes& notes_;

@@ -11,7 +11,7 @@ namespace Mox::NboAttrLog {
 /// It hears that in the order in which it happened, so of an owner before its members.
 class Notes {
  public:
-  Notes(AdapterTable const& table, RecordWriter& writer, Announcer& announcer)
+  Notes(Bindings const& table, RecordWriter& writer, Announcer& announcer)
       : table_(table), writer_(writer), announcer_(announcer) {}
 
   /// The binding is about to lose its id.
@@ -58,7 +58,7 @@ class Notes {
   bool writesKey(Binding& owner, MoxAttr const& attribute, void const* key);
   void write(Note const& note);
 
-  AdapterTable const& table_;
+  Bindings const& table_;
   RecordWriter& writer_;
   Announcer& announcer_;
   std::deque<Note> notes_;

@@ -22,7 +22,7 @@ bool fits(Binding const& binding, MoxAttr const& attribute, Write&& write) {
 
 void Payer::pay() {
   while (writer_.hasRoom()) {
-    waiters_.resolveDoubt();
+    waiters_.recheckIfDue();
     Debts* const next = nextDebts();
     if (!notes_.empty() && (notesAreNext_ || !next)) {
       notesAreNext_ = false;
@@ -65,7 +65,7 @@ bool Payer::pass(Binding& binding, Debts& debts) {
     bool const isWhole = attribute.id >= debts.allFrom;
     if (attribute.isCollection()) {
       if (isWhole) {
-        debts.collectionIs(attribute, binding.collection(attribute)).restartWalk();
+        debts.ensureCollection(attribute, binding.collection(attribute)).restartWalk();
         debts.allFrom = attribute.id + 1;
       }
       debts.resumeAt = attribute.id;
@@ -160,7 +160,7 @@ void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool
     owed.setAside();
   }
   // Others may have counted on this member.
-  if (attribute.kind == MoxAttr::Kind::owned && !(awaited && owed.isExpected)) waiters_.doubt();
+  if (attribute.kind == MoxAttr::Kind::owned && !(awaited && owed.isExpected)) waiters_.recheck();
   owed.isUnlistedIs(owed.isExpected && (inWalk || owed.isUnlisted()));
   if (owed.isExpected) return;
   // The peer cannot have what the key holds now, and must not go on showing what it held before.

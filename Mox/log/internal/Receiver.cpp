@@ -136,7 +136,7 @@ void Receiver::receiveSetting(Binding& binding, MoxAttr const& attribute, In& in
       *static_cast<String8*>(value.get()) = piece.isFirst ? piece.bytes : *text;
       set(binding, attribute, value.get());
     } else {
-      binding.flowInIs().texts[attribute.id] = std::move(*text);
+      binding.ensureFlowIn().texts[attribute.id] = std::move(*text);
     }
   });
   binding.channelModeIs(Mode::changed);

@@ -10,8 +10,8 @@ namespace Mox::NboAttrLog {
 /// this end announces the entity, the peer gets the state back that it tried to change.
 class Receiver {
  public:
-  Receiver(AdapterTable& table, Conflicts& conflicts, Notes& notes, Remover& remover,
-           Members& members, Sweeper& sweeper, RecordReader& reader, String8 const& peerName)
+  Receiver(Bindings& table, Conflicts& conflicts, Notes& notes, Remover& remover, Members& members,
+           Sweeper& sweeper, RecordReader& reader, String8 const& peerName)
       : table_(table),
         conflicts_(conflicts),
         notes_(notes),
@@ -51,7 +51,7 @@ class Receiver {
   void receiveSyncMode(Binding& binding, In& in);
   void receiveRepeat(Binding& binding, In& in);
 
-  AdapterTable& table_;
+  Bindings& table_;
   Conflicts& conflicts_;
   Notes& notes_;
   Remover& remover_;

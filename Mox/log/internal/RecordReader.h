@@ -2,7 +2,7 @@
 
 #include "Mox/entity/internal/ReceivedArguments.h"
 #include "Mox/log/Counters.h"
-#include "Mox/log/internal/AdapterTable.h"
+#include "Mox/log/internal/Bindings.h"
 
 namespace Mox::NboAttrLog {
 
@@ -42,8 +42,7 @@ class RecordReader {
     EntityId id = 0;
   };
 
-  RecordReader(AdapterTable const& table, Counters& counters)
-      : table_(table), counters_(counters) {}
+  RecordReader(Bindings const& table, Counters& counters) : table_(table), counters_(counters) {}
 
   /// Leaves `in` at the payload, also of a wrapped record.
   static Subject subject(Binding const& binding, AttributeId id, In& in);
@@ -67,7 +66,7 @@ class RecordReader {
  private:
   static Subject unwrap(Binding const& binding, In& in);
 
-  AdapterTable const& table_;
+  Bindings const& table_;
   Counters& counters_;
 };
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Mox/log/internal/AdapterTable.h"
+#include "Mox/log/internal/Bindings.h"
 #include "Mox/log/internal/Conflicts.h"
 
 namespace Mox::NboAttrLog {
@@ -9,7 +9,7 @@ namespace Mox::NboAttrLog {
 /// too long for a record raises AttrLogRecordException.
 class RecordWriter {
  public:
-  RecordWriter(Ptr<Out> const& out, AdapterTable const& table, Conflicts& conflicts)
+  RecordWriter(Ptr<Out> const& out, Bindings const& table, Conflicts& conflicts)
       : out_(out), table_(table), conflicts_(conflicts) {}
 
   bool hasRoom() const { return out_->hasSufficientBuffer(); }
@@ -55,7 +55,7 @@ class RecordWriter {
   void writeReceivedNow();
 
   Ptr<Out> const& out_;
-  AdapterTable const& table_;
+  Bindings const& table_;
   Conflicts& conflicts_;
   std::uint64_t receivedTold_ = 0;
 };

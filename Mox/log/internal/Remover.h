@@ -13,7 +13,7 @@ class Remover {
     stay,  // this end has made it
   };
 
-  Remover(AdapterTable& table, Conflicts& conflicts, Lifetimes& lifetimes)
+  Remover(Bindings& table, Conflicts& conflicts, Lifetimes& lifetimes)
       : table_(table), conflicts_(conflicts), lifetimes_(lifetimes) {}
 
   /// Removes a key of any collection; false if nothing has left it. What reactors put there
@@ -23,7 +23,7 @@ class Remover {
   void keepTarget(Binding const& holder, MoxAttr const& attribute, void const* key);
 
  private:
-  AdapterTable& table_;
+  Bindings& table_;
   Conflicts& conflicts_;
   Lifetimes& lifetimes_;
 };

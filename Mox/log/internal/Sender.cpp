@@ -60,7 +60,7 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
 [[gnu::noinline]] void Sender::sendKey(Binding& binding, MoxAttr const& attribute, void const* key,
                                        bool isNow) {
   // An entity that leaves a directory may keep another one as its parent, and so tell nobody.
-  if (binding.isDirectory() && !binding.collection(attribute).find(key)) waiters_.doubt();
+  if (binding.isDirectory() && !binding.collection(attribute).find(key)) waiters_.recheck();
   bool const isOwned = attribute.kind == MoxAttr::Kind::owned;
   Entity* const member = isOwned ? binding.members(attribute).entityAt(key) : nullptr;
   Binding* const own = member ? table_.binding(*member) : nullptr;
@@ -79,7 +79,8 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
 // them by a walk. The other end cannot, so it forgets those of which the peer has never heard.
 void Sender::oweKey(Binding& binding, MoxAttr const& attribute, void const* key) {
   if (binding.isAnnouncer()) return binding.owe(attribute, key);
-  CollectionDebt& debt = binding.debtsIs().collectionIs(attribute, binding.collection(attribute));
+  CollectionDebt& debt =
+      binding.ensureDebts().ensureCollection(attribute, binding.collection(attribute));
   MapMember const* const member = debt.members.find(key);
   KeyDebt const* const earlier = debt.keys[key];
   // Under a key that is new here, the announcer may have a reference that it cannot send yet.
@@ -108,7 +109,7 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
     if (binding.debts()) binding.debts()->settingDel(attribute);
   } catch (AttrLogRecordException const& error) {
     binding.traceUnwritten(attribute.id, error.text());
-    binding.debtsIs().settingIs(attribute) = {&attribute, State::tooLong};
+    binding.ensureDebts().ensureSetting(attribute) = {&attribute, State::tooLong};
   }
 }
 
@@ -133,7 +134,8 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
     sent = writer_.writePiece(binding, attribute, text, sent);
   } while (sent < text.length() && writer_.hasRoom());
   if (sent < text.length()) {
-    binding.debtsIs().settingIs(attribute) = {&attribute, State::owed, text, sent, firstState};
+    binding.ensureDebts().ensureSetting(attribute) = {&attribute, State::owed, text, sent,
+                                                      firstState};
   }
 }
 
@@ -160,7 +162,7 @@ void Sender::writeOrphan(Binding& binding) {
     trace(format("%s stays unpublished: %s", entity.fullName(), error.text()));
     binding.idIs(0);
     binding.isRefused = true;
-    waiters_.doubt();
+    waiters_.recheck();
   }
 }
 

@@ -7,7 +7,7 @@ namespace Mox::NboAttrLog {
 /// Decides what becomes of a local change: it is written at once, or it is owed.
 class Sender {
  public:
-  Sender(AdapterTable& table, Waiters& waiters, Conflicts& conflicts, RecordWriter& writer,
+  Sender(Bindings& table, Waiters& waiters, Conflicts& conflicts, RecordWriter& writer,
          Announcer& announcer)
       : table_(table),
         waiters_(waiters),
@@ -35,7 +35,7 @@ class Sender {
   void writeText(Binding& binding, MoxAttr const& attribute);
   void parentChanged(Binding& binding);
 
-  AdapterTable& table_;
+  Bindings& table_;
   Waiters& waiters_;
   Conflicts& conflicts_;
   RecordWriter& writer_;

@@ -15,13 +15,13 @@ void Sweeper::open(Binding& binding, MoxAttr const& attribute) {
   Collection const& members = binding.collection(attribute);
   if (members.members() == 0) return;
   auto const transaction = make<Transaction>(members.keyOps());
-  binding.flowInIs().transactions[attribute.id] = transaction;
+  binding.ensureFlowIn().transactions[attribute.id] = transaction;
   CollectionDebt const* const debt = binding.debt(attribute);
   for (MapIterator at(members); at; at.advance()) {
     void const* const key = members.keyOf(*at.member());
     // The announcer may read this end's write of the key when its walk has passed it.
     if ((debt && debt->keys[key]) || conflicts_.isUnread(binding, attribute, key)) continue;
-    transaction->doubted.add(key);
+    transaction->inQuestion.add(key);
     if (Binding* const member = named(binding, attribute, *at.member())) {
       member->isUnconfirmedIs(true);
     }
@@ -34,8 +34,8 @@ void Sweeper::close(Binding& binding, MoxAttr const& attribute, bool sweeps) {
   Ptr<Transaction> const transaction = flow->transactions[attribute.id];
   auto const stays = binding.tenure();
   std::exception_ptr failure;
-  for (MapIterator at(transaction->doubted); at && sweeps; at.advance()) {
-    void const* const key = transaction->doubted.keyOf(*at.member());
+  for (MapIterator at(transaction->inQuestion); at && sweeps; at.advance()) {
+    void const* const key = transaction->inQuestion.keyOf(*at.member());
     try {
       remover_.remove(binding, attribute, key);
     } catch (...) {

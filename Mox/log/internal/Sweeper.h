@@ -8,7 +8,7 @@ namespace Mox::NboAttrLog {
 /// one and is not listed goes at the closing one.
 class Sweeper {
  public:
-  Sweeper(AdapterTable& table, Conflicts& conflicts, Remover& remover)
+  Sweeper(Bindings& table, Conflicts& conflicts, Remover& remover)
       : table_(table), conflicts_(conflicts), remover_(remover) {}
 
   void marker(Binding& binding, MoxAttr const& attribute, AttrTransactionType type);
@@ -19,7 +19,7 @@ class Sweeper {
   /// The binding of an owned collection's member, or null.
   Binding* named(Binding const& owner, MoxAttr const& attribute, MapMember const& member) const;
 
-  AdapterTable& table_;
+  Bindings& table_;
   Conflicts& conflicts_;
   Remover& remover_;
 };

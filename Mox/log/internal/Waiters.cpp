@@ -21,7 +21,7 @@ class Waiters::Waiter : public Entity::NotifieeConst {
   void onParent() override { moved(); }
   void notifierGone() override { moved(); }
   void moved() {
-    if (std::exchange(holdsAwaited, false)) of_.isInDoubt_ = of_.hasOwnerMoved_ = true;
+    if (std::exchange(holdsAwaited, false)) of_.isRecheckDue_ = of_.hasOwnerMoved_ = true;
     // A key that has to wait on tells the peer again. A follower may have passed over the answer to
     // the first time, which was a refusal, while the target had an owner.
     while (KeyDebt* const debt = debts.front()) {
@@ -35,7 +35,7 @@ class Waiters::Waiter : public Entity::NotifieeConst {
   Entity* const awaited_;
 };
 
-Waiters::Waiters(AdapterTable const& table) : table_(table) {}
+Waiters::Waiters(Bindings const& table) : table_(table) {}
 Waiters::~Waiters() = default;
 
 void Waiters::wait(KeyDebt& debt, Entity& awaited) {
@@ -89,7 +89,7 @@ void Waiters::wakeKeys(Entity const& entity) {
 }
 
 void Waiters::wakeExpecting() {
-  isInDoubt_ = false;
+  isRecheckDue_ = false;
   bool const hasOwnerMoved = std::exchange(hasOwnerMoved_, false);
   for (auto const& [entity, waiter] : waiters_) {
     Chain<KeyDebt> all;

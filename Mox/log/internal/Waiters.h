@@ -2,14 +2,14 @@
 
 #include <unordered_map>
 
-#include "Mox/log/internal/AdapterTable.h"
+#include "Mox/log/internal/Bindings.h"
 
 namespace Mox::NboAttrLog {
 
 /// Who waits for whom: the keys that cannot be written before an entity has an id on the log.
 class Waiters {
  public:
-  explicit Waiters(AdapterTable const& table);
+  explicit Waiters(Bindings const& table);
   ~Waiters();
 
   /// Sets a key aside until the entity is announced, leaves its collection or ends, and notes in it
@@ -19,11 +19,11 @@ class Waiters {
   void wake(Entity const& entity) {
     if (!waiters_.empty()) wakeKeys(entity);
   }
-  /// Something that was going to be announced may not be after all.
-  void doubt() { isInDoubt_ = !waiters_.empty(); }
-  /// After such a doubt, wakes the keys that expect an entity, so that they look again.
-  void resolveDoubt() {
-    if (isInDoubt_) wakeExpecting();
+  /// Something that was going to be announced may not be after all: the keys that expect an entity
+  /// are to look again.
+  void recheck() { isRecheckDue_ = !waiters_.empty(); }
+  void recheckIfDue() {
+    if (isRecheckDue_) wakeExpecting();
   }
   void clear();
 
@@ -36,10 +36,10 @@ class Waiters {
   void wakeKeys(Entity const& entity);
   void wakeExpecting();
 
-  AdapterTable const& table_;
+  Bindings const& table_;
   std::unordered_map<Entity const*, Ptr<Waiter>> waiters_;
-  bool isInDoubt_ = false;
-  bool hasOwnerMoved_ = false;  // of an awaited entity, since the last doubt was resolved
+  bool isRecheckDue_ = false;
+  bool hasOwnerMoved_ = false;  // of an awaited entity, since they looked last
 };
 
 }  // namespace Mox::NboAttrLog

@@ -22,12 +22,12 @@ void Wholeness::changed(Binding& binding) {
     if (binding.debts() && binding.debts()->whole) binding.oweAll();
     return;
   }
-  Debts& debts = binding.debtsIs();
+  Debts& debts = binding.ensureDebts();
   if (!debts.whole) debts.whole = std::make_unique<WholeDebt>();
   debts.queue();
   if (binding.isDirectory()) return;
   // Without one of its roots the directory is not whole either.
-  Debts& all = table_.publisher()->debtsIs();
+  Debts& all = table_.publisher()->ensureDebts();
   debts.whole->within =
       all.whole && all.whole->unwritten ? Ptr(all.whole->unwritten) : all.beginFirstState();
   all.queue();

@@ -10,7 +10,7 @@ namespace Mox::NboAttrLog {
 /// replicas whose publisher has said so.
 class Wholeness {
  public:
-  Wholeness(AdapterTable& table, RecordWriter& writer) : table_(table), writer_(writer) {}
+  Wholeness(Bindings& table, RecordWriter& writer) : table_(table), writer_(writer) {}
 
   /// A root that this end announces, or the directory, has become whole here or no longer is.
   void changed(Binding& binding);
@@ -24,7 +24,7 @@ class Wholeness {
   static void interrupted(Dir& replicas);
 
  private:
-  AdapterTable& table_;
+  Bindings& table_;
   RecordWriter& writer_;
 };
 

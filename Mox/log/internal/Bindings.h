@@ -17,10 +17,10 @@ struct Place {
 };
 
 /// The bindings of one log, by id and by entity.
-class AdapterTable {
+class Bindings {
  public:
   /// The flags and the channel entry are those of the connection.
-  AdapterTable(Log& log, std::uint32_t flags, Ptr<Binding::ChannelEntry> const& channel)
+  Bindings(Log& log, std::uint32_t flags, Ptr<Binding::ChannelEntry> const& channel)
       : log_(log), flags_(flags), channel_(channel) {}
   /// Binds the two directories; either may be null.
   void open(Dir* published, Dir* replicas);

@@ -1,4 +1,4 @@
-#include "Mox/log/internal/AdapterTable.h"
+#include "Mox/log/internal/Bindings.h"
 
 namespace Mox::NboAttrLog {
 
@@ -13,7 +13,7 @@ Place placeIn(Binding* owner, AttributeId id, Entity& entity) {
 
 }  // namespace
 
-void AdapterTable::open(Dir* published, Dir* replicas) {
+void Bindings::open(Dir* published, Dir* replicas) {
   auto const bindDirectory = [&](Dir& directory, std::uint32_t flags) {
     auto const made = make<Binding>(directory, flags & ~Binding::weak, channel_);
     made->logIs(&log_);
@@ -27,14 +27,14 @@ void AdapterTable::open(Dir* published, Dir* replicas) {
   }
   if (published) {
     publisher_ = bindDirectory(*published, flags_ & ~Binding::readOnly);
-    publisher_->debtsIs().whole = std::make_unique<WholeDebt>();
+    publisher_->ensureDebts().whole = std::make_unique<WholeDebt>();
     publisher_->oweAll();
   }
 }
 
 // From the id to the reactor, each step waits for memory. Taking all ids through one step before
 // the next lets them wait at the same time.
-void AdapterTable::prefetch(std::span<EntityId const> ids) const {
+void Bindings::prefetch(std::span<EntityId const> ids) const {
   auto const forBindings = [&](auto&& visit) {
     for (EntityId const id : ids) {
       if (Binding const* const binding = byId_[isOwn(id)].slot(id).get()) visit(*binding);
@@ -53,7 +53,7 @@ void AdapterTable::prefetch(std::span<EntityId const> ids) const {
   forBindings([&](Binding const& binding) { fetch(binding.entity()->moxLastReactor(), 1); });
 }
 
-std::vector<Ptr<Binding>> AdapterTable::members(Binding const& owner) const {
+std::vector<Ptr<Binding>> Bindings::members(Binding const& owner) const {
   std::vector<Ptr<Binding>> found;
   forMembers(*owner.entity(), [&](Entity& member) {
     Binding* const one = binding(member);
@@ -62,7 +62,7 @@ std::vector<Ptr<Binding>> AdapterTable::members(Binding const& owner) const {
   return found;
 }
 
-Place AdapterTable::placeOf(Entity& entity) const {
+Place Bindings::placeOf(Entity& entity) const {
   Ptr<Entity> const parent = entity.parent();
   Place place = placeIn(parent ? binding(*parent) : nullptr, entity.parentAttrId(), entity);
   // An entity that stands in several directories calls only one of them its parent.
@@ -71,37 +71,37 @@ Place AdapterTable::placeOf(Entity& entity) const {
   return place;
 }
 
-bool AdapterTable::isPublished(Entity& entity) const {
+bool Bindings::isPublished(Entity& entity) const {
   for (Ptr<Entity> at(&entity); at && publisher_; at = at->parent()) {
     if (placeIn(publisher(), Dir::entriesId, *at)) return true;
   }
   return false;
 }
 
-std::uint32_t AdapterTable::ownFlags(Binding const& holder) const {
+std::uint32_t Bindings::ownFlags(Binding const& holder) const {
   if (holder.isAnnouncer()) return holder.memberFlags();
   // A replica's rights are those of a reader; they would let the peer write what is this end's.
   return (holder.memberFlags() & ~Binding::readOnly) | (flags_ & Binding::readOnlyRemote);
 }
 
-void AdapterTable::peerGave(EntityId id, std::uint64_t records) {
+void Bindings::peerGave(EntityId id, std::uint64_t records) {
   // A sound end needs a record for each. A jump ahead must not pass for all the ids below.
   if (!isOwn(id) && id / firstGivenId <= records) lastPeerId_ = std::max(lastPeerId_, id);
 }
 
-void AdapterTable::add(Binding& binding) {
+void Bindings::add(Binding& binding) {
   binding.logIs(&log_);
   unnamed_[&binding] = &binding;
 }
 
-void AdapterTable::addMade(Binding const& owner, Entity& member) {
+void Bindings::addMade(Binding const& owner, Entity& member) {
   auto const made = make<Binding>(member, ownFlags(owner), owner.msgChannelEntry());
   add(*made);
   made->isMade = true;
 }
 
-Binding& AdapterTable::bind(Entity& entity, EntityId id, std::uint32_t flags,
-                            Ptr<Binding::ChannelEntry> channel) {
+Binding& Bindings::bind(Entity& entity, EntityId id, std::uint32_t flags,
+                        Ptr<Binding::ChannelEntry> channel) {
   Ptr<Binding> bound(binding(entity));
   if (bound) {
     if (!bound->isAttached) bound->notificationFlagsIs(flags);
@@ -115,24 +115,24 @@ Binding& AdapterTable::bind(Entity& entity, EntityId id, std::uint32_t flags,
   return *bound;
 }
 
-void AdapterTable::unname(Binding& binding) {
+void Bindings::unname(Binding& binding) {
   Ptr<Binding> const held(&binding);
   erase(binding);
   binding.idIs(0);
   unnamed_[&binding] = held;
 }
 
-void AdapterTable::remove(Binding& binding) {
+void Bindings::remove(Binding& binding) {
   erase(binding);
   binding.logIs(nullptr);
 }
 
-void AdapterTable::erase(Binding& binding) {
+void Bindings::erase(Binding& binding) {
   if (EntityId const id = binding.entityId()) return byId_[isOwn(id)].erase(binding);
   unnamed_.erase(&binding);
 }
 
-std::vector<Ptr<Binding>> AdapterTable::close() {
+std::vector<Ptr<Binding>> Bindings::close() {
   std::vector<Ptr<Binding>> all;
   forEach([&](Binding& binding) { all.emplace_back(&binding); });
   for (Ptr<Binding>* const directory : {&publisher_, &replicator_}) {
