@@ -538,6 +538,56 @@ TEST_F(Loss, AWriteOutlivesALaterWalk) {
   }
 }
 
+// Too many owed removals become a walk. One that is open has listed the member already.
+TEST_F(Loss, ARemovalBehindAnOpenWalkIsNotForgotten) {
+  for (int i = 1; i <= 20; ++i) instance->mstiConfigIs(Mox::format("Mst%d", i), InstanceId(1));
+  connect(narrow);
+  auto const isListed = [&] {
+    return instanceCopy() && instanceCopy()->mstiConfig().members() > 5;
+  };
+  while (!isListed()) ASSERT_TRUE(deliver(*publisher, *replica));
+  Mox::Name const listed =
+      Stp::StpiConfig::MstiConfigCollection::Iterator(instanceCopy()->mstiConfig())->name();
+  auto const held = instance->mstiConfigDel(listed);  // or its end would tell
+  for (int i = 0; i < 1100; ++i) {
+    Mox::Name const name = Mox::format("gone%d", i);
+    instance->mstiConfigIs(name, InstanceId(2));
+    instance->mstiConfigDel(name);
+  }
+  sync();
+  EXPECT_FALSE(instanceCopy()->mstiConfig(listed));
+  expectInStep();
+}
+
+TEST_F(Loss, KeysThatNeverRestDoNotHoldUpTheAttributesBehindThem) {
+  auto const config = Stp::configFactory("bridge");
+  published->entityIs(config);
+  start(narrow);
+  config->maxAgeIs(30);  // fills the log
+  config->stpiConfigIs("last");
+  int rounds = 0;
+  for (; !replicaOf<Stp::Config>("bridge")->stpiConfig("last") && rounds < 100; ++rounds) {
+    for (char const* const key : {"Et1", "Et2", "Et3"}) {
+      if (!config->portConfigDel(key)) config->portConfigIs(key);
+    }
+    deliver(*publisher, *replica);
+  }
+  EXPECT_LT(rounds, 100);
+}
+
+// A process may keep a member by its mark. That another one takes its place is no reason to end it.
+TEST_F(Loss, AMemberThatGivesWayKeepsItsMark) {
+  start();
+  instance->mstiConfigIs("Mst2", InstanceId(2));
+  auto const mine = instanceCopy()->mstiConfigIs("Mst2", InstanceId(3));
+  mine->isNondestructingIs(true);
+  cross();
+  sync();
+  EXPECT_EQ(instanceCopy()->mstiConfig("Mst2")->instanceId(), InstanceId(2));
+  EXPECT_TRUE(mine->isNondestructing());
+  mine->isNondestructingIs(false);
+}
+
 TEST_F(Loss, AWriteInQuestionStillCorrectsOneThatIsUnread) {
   start();
   auto const copy = instanceCopy()->mstiConfig("Mst1");
