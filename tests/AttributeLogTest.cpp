@@ -193,13 +193,13 @@ TEST_F(AttributeLog, ClosesACollectionWhenItsReferencesAreSettled) {
         if (collection != 391 && collection != 259) continue;
         markers.push_back((record.payload[4] ? "close " : "open ") + std::to_string(collection));
       }
-      if (markers.empty() || markers.back() != "open 391" || ++sinceOpen != 30) continue;
+      if (markers.empty() || ++sinceOpen != 30) continue;
       // By now the reference waits, and its target's owner is still to come.
       ASSERT_FALSE(publisher->streamDemuxer().adapter(*last));
       if (!isPublished) instance->mstiConfigDel(last->name());
     }
-    std::vector<std::string> const withTarget = {"open 259", "open 391", "close 259", "close 391"};
-    std::vector<std::string> const withoutTarget = {"open 259", "open 391", "close 391",
+    std::vector<std::string> const withTarget = {"open 391", "open 259", "close 259", "close 391"};
+    std::vector<std::string> const withoutTarget = {"open 391", "open 259", "close 391",
                                                     "close 259"};
     EXPECT_EQ(markers, isPublished ? withTarget : withoutTarget);
     expectInStep();

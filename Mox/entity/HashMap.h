@@ -22,8 +22,8 @@ class MOX_API MapMember : public PtrInterface {
 
  private:
   friend class HashMapGeneric;
-  bool isNew_ = false;
-  bool hadId_ = false;
+  bool isNew_ : 1 = false;
+  bool hadId_ : 1 = false;
   MapMember* fwkHmNext_ = nullptr;
 };
 

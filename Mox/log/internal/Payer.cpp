@@ -46,11 +46,18 @@ Debts* Payer::nextDebts() const {
 }
 
 void Payer::turn(Debts& debts) {
-  debts.unlink();
   Binding& binding = debts.binding;
-  if (!binding.entityId()) return sender_.writeOrphan(binding);
-  if (!binding.mayWrite()) return debts.leaveFirstState();  // it asks again when it may
-  if (pass(binding, debts)) {
+  if (!binding.entityId() || !binding.mayWrite()) {
+    debts.unlink();
+    // One that may not write asks again when it may.
+    return binding.entityId() ? debts.leaveFirstState() : sender_.writeOrphan(binding);
+  }
+  bool const isNew = &debts == ledger_.announced.front();
+  if (!isNew) debts.unlink();
+  bool const isComplete = pass(binding, debts);
+  // A new one that the room has stopped goes on where it stands, behind what it has announced.
+  if (isComplete || writer_.hasRoom()) debts.unlink();
+  if (isComplete) {
     debts.allFrom = Debts::nothing;
     debts.resumeAt = 0;
     debts.firstState = nullptr;
