@@ -112,7 +112,7 @@ class MOX_API GenericIfEntity : public GenericIf {
 
 /// The wrapper of one entity type; `Base` is that of its base type.
 template <class T, class Base>
-class EntityIf : public Base {
+class MOX_API EntityIf : public Base {
  public:
   using GenericIf_ = EntityIf;  // for the constructors of derived wrappers
 
