@@ -47,7 +47,7 @@ Debts* Payer::nextDebts() const {
 
 void Payer::turn(Debts& debts) {
   Binding& binding = debts.binding;
-  if (!binding.entityId() || !binding.mayWrite()) {
+  if (!binding.mayWrite()) {
     debts.unlink();
     // One that may not write asks again when it may.
     return binding.entityId() ? debts.leaveFirstState() : sender_.writeOrphan(binding);
