@@ -70,9 +70,10 @@ Mox::Ptr<Mox::Entity> anyEntity(TypeTable const& table) {
 TEST(Registration, AReadOnlyAdapterNamesWhatItRefuses) {
   for (expected::Type const& listed : expected::types()) {
     if (listed.kind != "entity") continue;
-    MoxType const& type = *MoxType::typeNode(listed.name.c_str());
+    MoxType const* const type = MoxType::typeNode(listed.name.c_str());
+    ASSERT_TRUE(type) << listed.name;
     auto const directory = Mox::make<Mox::Dir>("published");
-    Mox::Ptr<Mox::Entity> const entity = anyEntity(type.table());
+    Mox::Ptr<Mox::Entity> const entity = anyEntity(type->table());
     Mox::NboAttrLog::Connection log(directory, nullptr);
     directory->entityIs(entity);
     log.toSend();  // the first state is written
@@ -81,10 +82,11 @@ TEST(Registration, AReadOnlyAdapterNamesWhatItRefuses) {
     adapter->flagsIs(Mox::StreamAdapter::readOnly);
 
     for (expected::Attribute const& declared : listed.attributes) {
-      MoxAttr const& attribute = *type.attr(declared.name.c_str());
-      Mox::AnyValue key(attribute.keyOps ? *attribute.keyOps : Mox::valueOps<bool>);
+      MoxAttr const* const attribute = type->attr(declared.name.c_str());
+      ASSERT_TRUE(attribute) << listed.name << "::" << declared.name;
+      Mox::AnyValue key(attribute->keyOps ? *attribute->keyOps : Mox::valueOps<bool>);
       EXPECT_EQ(outcome([&] {
-                  adapter->doNotification(attribute.id, key.get());
+                  adapter->doNotification(attribute->id, key.get());
                   return "passed over";
                 }),
                 declared.isRefused ? "Mox::InternalException: " + declared.name +
