@@ -2,6 +2,7 @@
 
 #include "Mox/log/internal/Debts.h"
 #include "Mox/log/internal/FlowIn.h"
+#include "Mox/log/internal/Recurring.h"
 
 namespace Mox::NboAttrLog {
 
@@ -187,11 +188,13 @@ class Binding final : public StreamAdapter {
 
  private:
   void changed(AttributeId id, void const* key) override {
-    if (log_) log_->changed(*this, id, key);
+    if (Log* const log = recurringLog_(log_)) log->changed(*this, id, key);
   }
   void notifierEnds() override { log_ ? log_->entityEnds(*this) : release(); }
   void updateHold() { isWeakReferenceIs(!holdsForCaller() && !holdsForPeer_); }
   void dropDebts();
+
+  static inline Recurring<Log> recurringLog_;
 
   bool holdsForCaller_ : 1 = false;
   bool holdsForPeer_ : 1 = false;

@@ -38,8 +38,7 @@ bool waitsAsNull(Binding const& binding, MoxAttr const& attribute, void const* k
 
 }  // namespace
 
-void Receiver::needWritable(Binding const& binding) const {
-  if (!binding.has(Binding::readOnlyRemote)) return;
+void Receiver::throwNotWritable(Binding const& binding) const {
   throwInternalException("write-update from readonly proxy: " + binding.entity()->fullName() +
                          " peerName: " + peerName_);
 }

@@ -30,7 +30,10 @@ class Receiver {
   template <class Write>
   void guarded(Binding& binding, MoxAttr const& attribute, void const* key, std::size_t bytes,
                Write&& write);
-  void needWritable(Binding const& binding) const;
+  void needWritable(Binding const& binding) const {
+    if (binding.has(Binding::readOnlyRemote)) throwNotWritable(binding);
+  }
+  [[noreturn]] void throwNotWritable(Binding const& binding) const;
   /// Applies a write of the peer, unless one of this end comes after it. An override may store
   /// something else, elsewhere or nothing. If this end announces the entity, the peer then gets
   /// what it holds.

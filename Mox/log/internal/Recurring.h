@@ -1,0 +1,28 @@
+#pragma once
+
+#include <atomic>
+
+namespace Mox::NboAttrLog {
+
+/// A pointer that is nearly always the one of the last time, and is read from memory that the
+/// processor may have to wait for. All that is reached through it would wait as well. So the
+/// processor goes on with the one of the last time, and compares the two once the memory has come.
+template <class T>
+class Recurring {
+ public:
+  /// Returns `present`.
+  T* operator()(T* present) {
+    T* last = last_.load(std::memory_order_relaxed);
+    bool isOther = last != present;
+    // Where the two are known to be equal, a compiler would use the one that has to be waited for.
+    asm("" : "+r"(isOther));
+    if (isOther) [[unlikely]]
+      last_.store(last = present, std::memory_order_relaxed);
+    return last;
+  }
+
+ private:
+  std::atomic<T*> last_ = nullptr;
+};
+
+}  // namespace Mox::NboAttrLog
