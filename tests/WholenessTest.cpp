@@ -1,6 +1,6 @@
 // A replica says when it is whole, and no sooner.
 
-#include "tests/LogFixture.h"
+#include "tests/Records.h"
 
 namespace {
 
@@ -173,6 +173,21 @@ TEST_F(Wholeness, DoesNotWaitForWhatIsHeldDetachedTooLongOrUnpublished) {
   adapter->doRemountSelf(publisher->out());
   sync();
   EXPECT_TRUE(isWhole("Vl"));
+}
+
+// Another peer may say it while a walk is open, and the sweep calls reactors.
+TEST_F(Wholeness, IsNotBelievedOfARootThatAReactorHasDetached) {
+  struct Detaches : Stp::StpiConfig::Notifiee {
+    explicit Detaches(Ptr<Mox::NboAttrLog::Out> const& from) : log(from) {}
+    void onMstiConfig(Mox::Name) override { notifier()->moxNboAttrLogSaDel(log); }
+    Ptr<Mox::NboAttrLog::Out> const log;
+  };
+  connect();
+  sync();
+  auto const reactor = Mox::watch<Detaches>(replicas->entity("Mst"), replica->out());
+  Mox::NboAttrLog::EntityId const root = id(*instance);
+  for (int const mode : {2, 1}) replica->receivedIs(test::record(root, 135, test::number(mode, 4)));
+  EXPECT_FALSE(isWhole("Mst"));
 }
 
 /// Passes the replicas on.

@@ -245,18 +245,18 @@ void Receiver::receiveSyncMode(Binding& binding, In& in) {
   Binding::SyncMode const mode = Binding::SyncModeInstance(in.nextU32());
   needWritable(binding);
   if (binding.isAnnouncer()) throwRangeException("a sync mode for an entity announced here");
-  Ptr<Entity> const entity(binding.entity());
   binding.syncModeIs(mode);
   bool const isWhole = binding.isCalledWhole = mode == Binding::SyncMode::synchronized;
   bool const opens = mode == Binding::SyncMode::synchronizing;
+  auto const stays = binding.tenure();
   anySent(binding.table(), [&](MoxAttr const& attribute) {
     if (!attribute.isCollection()) return false;
     sweeper_.marker(binding, attribute,
                     opens ? AttrTransactionType::begin : AttrTransactionType::end);
-    return binding.isAnnouncer();  // a reactor has taken its id away
+    return !stays();  // a reactor has taken its id away
   });
   binding.channelModeIs(Mode::syncModeSet);
-  Wholeness::received(*entity, isWhole);
+  if (stays()) Wholeness::received(*binding.entity(), isWhole);
 }
 
 void Receiver::receiveRepeat(Binding& binding, In& in) {
