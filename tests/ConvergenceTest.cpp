@@ -8,8 +8,8 @@
 //   STP_TRACE=1   shows the steps and the records of each run as it goes
 //
 // A run that fails is cut down to its shortest failing beginning, which is shown. About one run
-// in 200,000 meets a limit of docs/attribute-log.md that the verdicts do not allow for: a reference
-// stays with an old copy after a root was dropped or detached.
+// in 100,000 meets a limit of docs/attribute-log.md that the verdicts do not allow for. In each of
+// them something refers to what is no longer published, or to the old copy of a root.
 
 #include <iostream>
 

@@ -151,6 +151,28 @@ TEST_F(TwoWriters, HearWhatAnOverrideMakesOfAWrite) {
   EXPECT_TRUE(wilful->portConfig("n0"));
 }
 
+// The replica announces its member once more and then removes it, while the publisher replaces it
+// by one that is soon gone. The removal gives way to that one, and is applied all the same.
+TEST_F(TwoWriters, ARemovalOutlivesTheMemberThatItGaveWayTo) {
+  auto const held = root->mstiConfigIs("Mst1", InstanceId(1));
+  connect();
+  sync();
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+  auto const heldCopy = copy->mstiConfig("Mst1");
+  root->mstiConfigDel("Mst1");
+  root->mstiConfigIs("Mst1", InstanceId(2));
+  root->mstiConfigDel("Mst1");
+  Mox::Name const key = "Mst1";
+  copy->moxNboAttrLogSa(replica->out())->doNotification(259, &key);
+  Bytes const announcement = written(*replica);
+  copy->mstiConfigDel(key);
+  publisher->receivedIs(announcement);
+  while (deliver(*publisher, *replica)) {
+  }
+  sync();
+  expectInStep();
+}
+
 /// Makes the instance again when it hears that a port of the old one goes.
 struct Restorer : Stp::MstiConfig::Notifiee {
   void onMstiPortConfig(Mox::Name) override { root->mstiConfigIs("Mst1", id)->enabledIs(true); }

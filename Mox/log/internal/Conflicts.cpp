@@ -36,10 +36,11 @@ void Conflicts::wrote(Binding const& binding, MoxAttr const& attribute, void con
     if (key) write->key.emplace(binding.collection(attribute).keyOps(), key);
   }
   lastWrite_ = write->place = place;
+  write->givesWay = false;
 }
 
-void Conflicts::retract(Binding const& binding, MoxAttr const& attribute, void const* key) {
-  if (Write* const write = find(binding, attribute, key)) write->place = 0;
+void Conflicts::giveWay(Binding const& binding, MoxAttr const& attribute, void const* key) {
+  if (Write* const write = find(binding, attribute, key)) write->givesWay = true;
 }
 
 Conflicts::Write* Conflicts::find(Binding const& binding, MoxAttr const& attribute,
@@ -57,7 +58,7 @@ Conflicts::Write* Conflicts::find(Binding const& binding, MoxAttr const& attribu
 bool Conflicts::findUnread(Binding const& binding, MoxAttr const& attribute,
                            void const* key) const {
   Write const* const write = find(binding, attribute, key);
-  return write && write->place > peerReceived_;
+  return write && !write->givesWay && write->place > peerReceived_;
 }
 
 }  // namespace Mox::NboAttrLog

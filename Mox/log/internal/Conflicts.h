@@ -76,8 +76,14 @@ class Conflicts {
     return !binding.isAnnouncer() && ((binding.debts() && binding.willWrite(attribute, key)) ||
                                       isUnread(binding, attribute, key));
   }
-  /// The announcer is going to pass over such a record, for it had not seen the member there.
-  void retract(Binding const& binding, MoxAttr const& attribute, void const* key);
+  /// The announcer had put a member there that this end had not seen, and is going to pass over
+  /// such a record. If that member is gone by then, it applies the record after all.
+  void giveWay(Binding const& binding, MoxAttr const& attribute, void const* key);
+  /// Whether there is such a record, though it gives way.
+  bool mayStillApply(Binding const& binding, MoxAttr const& attribute, void const* key) const {
+    Write const* const write = find(binding, attribute, key);
+    return write && write->givesWay && write->place > peerReceived_;
+  }
   /// Whether the peer knew of this member of the owner when it wrote the record being applied.
   bool hasSeen(Binding const& owner, Binding const* member) const {
     return member && member->isListedUnder(owner) && member->listedAt <= peerReceived_;
@@ -89,6 +95,7 @@ class Conflicts {
     AttributeId attribute = 0;
     std::optional<Key> key;
     std::uint64_t place = 0;
+    bool givesWay = false;
   };
 
   Write* find(Binding const& binding, MoxAttr const& attribute, void const* key) const;

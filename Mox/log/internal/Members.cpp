@@ -46,7 +46,10 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   owner.overwritten(attribute, key);
 
   Entity* const present = members.entityAt(key);
-  if (known && table_.binding(member.id) == known.get()) {
+  // This end has taken it out of the key, and the announcer had not read that.
+  bool const hasLeft = !isHere && member.listing == Listing::again &&
+                       conflicts_.mayStillApply(owner, attribute, key);
+  if (known && !hasLeft && table_.binding(member.id) == known.get()) {
     idIsKnown(owner, attribute, member, *known);
   } else if (known || member.listing != Listing::first) {
     idIsLost(owner, attribute, member);
@@ -82,7 +85,7 @@ bool Members::giveWay(Binding& owner, MoxAttr const& attribute, Announcement con
   // copy.
   bool const isSame = isMadeAtOnce || (isEqual && own->isAttached);
   bool const isWritten = conflicts_.isUnread(owner, attribute, key);
-  conflicts_.retract(owner, attribute, key);
+  conflicts_.giveWay(owner, attribute, key);
   owner.paid(attribute, key);
   if (isWritten && own && own->entityId()) {
     lifetimes_.forget(*own);
