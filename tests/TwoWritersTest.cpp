@@ -173,6 +173,32 @@ TEST_F(TwoWriters, ARemovalOutlivesTheMemberThatItGaveWayTo) {
   expectInStep();
 }
 
+// The replica removes its member while its log is full. Then the publisher makes a port in that
+// member and lists its roots anew, so that the replica may not write to the owner for a while.
+TEST_F(TwoWriters, TheEndOfAMemberWaitsForItsRemoval) {
+  connect({.room = 1});
+  sync();
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+  copy->mstiConfigIs("Mst1", InstanceId(1));
+  sync();
+  copy->stpiPortConfigIs("Et1");
+  EXPECT_FALSE(replica->hasRoom());
+  copy->mstiConfigDel("Mst1");
+  root->mstiConfig("Mst1")->mstiPortConfigIs("Et1");
+  auto const directory = published->moxNboAttrLogSa(publisher->out());
+  directory->hasNotificationActiveIs(false);
+  directory->hasNotificationActiveIs(true);
+  auto const adapter = copy->moxNboAttrLogSa(replica->out());
+  while (!(adapter->flags() & Mox::StreamAdapter::unconfirmed)) {
+    ASSERT_TRUE(deliver(*publisher, *replica));
+  }
+  while (deliver(*replica, *publisher)) {
+  }
+  sync();
+  expectInStep();
+  EXPECT_FALSE(root->mstiConfig("Mst1"));
+}
+
 /// Makes the instance again when it hears that a port of the old one goes.
 struct Restorer : Stp::MstiConfig::Notifiee {
   void onMstiPortConfig(Mox::Name) override { root->mstiConfigIs("Mst1", id)->enabledIs(true); }

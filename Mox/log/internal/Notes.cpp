@@ -78,7 +78,9 @@ void Notes::unblocked() {
 void Notes::write() {
   for (; !notes_.empty() && writer_.hasRoom(); notes_.pop_front()) {
     Note& note = notes_.front();
-    if (writeRemoval(note)) {
+    if (note.kind == Kind::unknown && blockedIds_.contains(note.id)) {
+      --unknown_;  // the end of that id is told behind the removal that it waits for
+    } else if (writeRemoval(note)) {
       write(note);
     } else {
       blockedIds_.insert(note.id);
