@@ -14,7 +14,8 @@ class Facts {
   using Entity = Mox::Entity;
 
   /// Takes down what a root holds now. A reference to an entity without an owner counts only on
-  /// request: where replicas write, that may end at the copy's end with another reference.
+  /// request: where replicas write, that may end at the copy's end with another reference, and at a
+  /// relay it may still get an owner that is not published.
   Facts(Entity& root, bool countsOwnerless)
       : directory_(*root.parent()), countsOwnerless_(countsOwnerless) {
     add(root);

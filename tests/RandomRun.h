@@ -558,7 +558,7 @@ class RandomRun {
     Mox::Dir& published = *ends_[end.above].dir;
     for (Mox::Dir::Entities::IteratorConst at(published.entities()); at; at.advance()) {
       if (at->entity()->parent() != &published) continue;
-      end.expected.try_emplace(at->key(), *at->entity(), !hasReplicasThatWrite());
+      end.expected.try_emplace(at->key(), *at->entity(), !hasReplicasThatWrite() && !end.above);
     }
     end.link = std::make_unique<Link>(ends_[end.above].dir, above, end.dir, here, trace_);
   }
