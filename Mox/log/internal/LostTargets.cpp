@@ -42,8 +42,7 @@ void LostTargets::oweReferences() {
         void const* const key = all.keyOf(*at.member());
         if (debt.keys[key]) continue;
         // Until the target has a new id, the peer keeps what it has: nothing, or a detached copy.
-        KeyDebt& owed = debt.owe(key);
-        owed.atPeer = KeyDebt::AtPeer::detached;
+        debt.owe(key).atPeer = KeyDebt::AtPeer::detached;
       }
       return false;
     });

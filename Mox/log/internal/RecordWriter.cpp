@@ -1,6 +1,5 @@
 #include "Mox/log/internal/RecordWriter.h"
 
-#include "Mox/base/Trace.h"
 #include "Mox/entity/internal/ReceivedArguments.h"
 
 namespace Mox::NboAttrLog {
