@@ -232,7 +232,7 @@ TEST_F(Relay, SaysOnlyWhatItKnows) {
   instance->mstiConfigIs("Mst5", InstanceId(5));
   connect();
   settle();
-  EXPECT_EQ(there->take(), "Mst=whole Vl=whole all ");
+  EXPECT_EQ(there->take(), "Vl=whole Mst=whole all ");
   EXPECT_TRUE(Ptr<Stp::StpiConfig>(copies->entity("Mst"))->mstiConfig("Mst5"));
 }
 

@@ -58,6 +58,12 @@ void Dir::entityIs(Ptr<Entity> const& given) {
   entity_.adopt(*this, entriesId, *entity);
   // A reactor that has heard of the entity's new parent may have taken it out again.
   if (Entry* const made = entity_[name]) entity_.notifyNew(*this, entriesId, *made);
+  enteredNotify(*entity);
+}
+
+void Dir::enteredNotify(Entity const& replica) {
+  bool const isWhole = replica.moxArrival() == Arrival::whole;
+  if (isWhole && entity_.holds(replica)) synchronizedNotify(replica.moxName());
 }
 
 Ptr<Entity> Dir::entityDel(Name const& name) {
@@ -67,14 +73,11 @@ Ptr<Entity> Dir::entityDel(Name const& name) {
 }
 
 bool Dir::isWhole(Entity const& entity) {
-  if (auto const* const directory = dynamic_cast<Dir const*>(&entity)) {
-    return directory->isSynchronized_ || !directory->holdsReplicas_;
-  }
+  if (entity.moxArrival() == Arrival::part) return false;
   Ptr<Entity> const parent = entity.parent();
   Ptr<Dir> const directory(parent);
   if (!directory) return !parent || isWhole(*parent);
-  Ptr<Entry> const entry = directory->entry(entity.moxName());
-  return !directory->holdsReplicas_ || !entry || entry->isSynchronized();
+  return entity.moxArrival() != Arrival::left || directory->moxArrival() == Arrival::own;
 }
 
 void const* Dir::Entities::keyOf(MapMember const& member) const {

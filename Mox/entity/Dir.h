@@ -32,20 +32,18 @@ class MOX_API Dir : public Entity {
   /// What the directory has for one entity.
   class Entry : public MapEntry<Name, Ptr<Entity>> {
    public:
-    /// The state of a replica whose publisher has said that it is in step.
+    /// The state of a replica that is whole; that of all others is 0.
     static constexpr unsigned synchronized = 3;
 
     explicit Entry(Entity& entity) : MapEntry(entity.moxName(), &entity) {}
 
     Ptr<Entity> const& entity() const { return value(); }
     /// Whether all of a replica has arrived, so that what follows are changes of its publisher.
-    bool isSynchronized() const { return state_ == synchronized; }
-    /// 0 at first.
-    unsigned state() const { return state_; }
-    void stateIs(unsigned state) { state_ = state; }
-
-   private:
-    unsigned state_ = 0;
+    bool isSynchronized() const { return entity()->moxArrival() == Arrival::whole; }
+    unsigned state() const { return isSynchronized() ? synchronized : 0; }
+    void stateIs(unsigned state) {
+      entity()->moxArrivalIs(state == synchronized ? Arrival::whole : Arrival::part);
+    }
   };
   /// The entry of that name, or null.
   Ptr<Entry> entry(Name const& name) const { return entity_[name]; }
@@ -66,14 +64,14 @@ class MOX_API Dir : public Entity {
 
   /// Whether all that a peer publishes has arrived: what is not here does not exist there. A
   /// replica that comes later is synchronized some time after it.
-  bool isSynchronized() const { return isSynchronized_; }
+  bool isSynchronized() const { return moxArrival() == Arrival::whole; }
   /// Whether nothing of an entity, or of a directory, is still to arrive: it belongs to no replica,
-  /// or to a synchronized one.
+  /// or to a synchronized one. A replica that its publisher has left whole is the process's own
+  /// once it has been taken out of the directory of replicas.
   static bool isWhole(Entity const& entity);
 
-  // For the connection that keeps its replicas here. What it has once kept here stays a copy.
-  void holdsReplicasIs(bool holds) { holdsReplicas_ = holds; }
-  void isSynchronizedIs(bool isSynchronized) { isSynchronized_ = isSynchronized; }
+  /// A replica that is whole has come back: tells the reactors that it is so.
+  void enteredNotify(Entity const& replica);
   /// Tells the reactors that all replicas, or the one of that name, are synchronized or no longer.
   void synchronizedNotify() { moxChanged(synchronizedId); }
   void synchronizedNotify(Name const& name) { moxChanged(synchronizedId, &name); }
@@ -82,8 +80,6 @@ class MOX_API Dir : public Entity {
   static MoxAttr const moxRows[];
 
   Entities entity_;
-  bool isSynchronized_ = false;
-  bool holdsReplicas_ = false;
 };
 
 class MOX_API Dir::NotifieeConst : public Entity::NotifieeConst {

@@ -8,6 +8,14 @@
 
 namespace Mox {
 
+/// What has come of the root of a replica, or of a directory of replicas.
+enum class Arrival : std::uint8_t {
+  own,    // it is no replica
+  part,   // its publisher has not said that it is whole
+  left,   // it was whole when its publisher left, and may lack changes by now
+  whole,  // all that its publisher had, and changes follow
+};
+
 /// What a map holds: an entity, or an entry with a key and a value.
 class MOX_API MapMember : public PtrInterface {
  public:
@@ -19,11 +27,15 @@ class MOX_API MapMember : public PtrInterface {
   /// what others have.
   bool moxHadId() const { return hadId_; }
   void moxHadIdIs(bool hadId) { hadId_ = hadId; }
+  /// Of an entity, in a directory or out of it. An attribute log sets it.
+  Arrival moxArrival() const { return arrival_; }
+  void moxArrivalIs(Arrival arrival) { arrival_ = arrival; }
 
  private:
   friend class HashMapGeneric;
   bool isNew_ : 1 = false;
   bool hadId_ : 1 = false;
+  Arrival arrival_ : 2 = Arrival::own;
   MapMember* fwkHmNext_ = nullptr;
 };
 

@@ -28,9 +28,10 @@ bool Connection::pump(int socket) {
   // A peer that has left may have said something before.
   unsigned char buffer[64 * 1024];
   ssize_t const size = recv(socket, buffer, sizeof buffer, MSG_DONTWAIT);
-  if (size < 0) return sends && (errno == EAGAIN || errno == EINTR);
+  bool const isWaiting = size < 0 && sends && (errno == EAGAIN || errno == EINTR);
   if (size > 0) held->receivedIs({buffer, static_cast<std::size_t>(size)});
-  return size > 0 && !held->isClosed();
+  if (size <= 0 && !isWaiting) held->close();
+  return !held->isClosed();
 }
 
 }  // namespace Mox::NboAttrLog

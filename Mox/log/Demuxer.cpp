@@ -26,9 +26,14 @@ class Demuxer::Parts final : public Log {
     answerer.answer(binding, id, length, in);
   }
   bool isApplying(Binding const& binding) const override { return dispatcher.isApplying(binding); }
+  void blocked(Binding& binding) override {
+    wholeness.blocked(binding);
+    waiters.recheck();  // nothing is to wait for what it was going to announce
+  }
   void unblocked() override { notes.unblocked(); }
   void entityEnds(Binding& binding) override { lifetimes.end(binding); }
   void wholenessChanged(Binding& binding) override { wholeness.changed(binding); }
+  Ptr<FirstState> firstState(Binding const& root) override { return wholeness.firstState(root); }
   void attach(Binding& binding) override {
     Entity& entity = *binding.entity();
     if (Binding* const other = table.binding(entity)) lifetimes.detach(*other);
@@ -43,19 +48,19 @@ class Demuxer::Parts final : public Log {
   Waiters waiters{table};
   Conflicts conflicts;
   RecordWriter writer{demuxer_.out_, table, conflicts};
-  Announcer announcer{table, waiters, writer};
-  Sender sender{table, waiters, conflicts, writer, announcer};
-  Notes notes{table, writer, announcer};
   Wholeness wholeness{table, writer};
-  Payer payer{ledger_, waiters, writer, announcer, sender, notes, wholeness};
+  Announcer announcer{table, waiters, writer, wholeness};
+  Sender sender{table, waiters, conflicts, writer, wholeness, announcer};
+  Notes notes{table, writer, announcer};
+  Payer payer{ledger_, waiters, writer, wholeness, announcer, sender, notes};
   LostTargets lostTargets{table};
-  Lifetimes lifetimes{table, waiters, notes, lostTargets};
+  Lifetimes lifetimes{table, waiters, wholeness, notes, lostTargets};
   Remover remover{table, conflicts, lifetimes};
-  Members members{table, waiters, conflicts, notes, lifetimes, remover};
+  Members members{table, waiters, conflicts, wholeness, notes, lifetimes, remover};
   Sweeper sweeper{table, conflicts, remover};
   RecordReader reader{table, demuxer_.counters_};
-  Receiver receiver{table,   conflicts, notes,  remover,
-                    members, sweeper,   reader, demuxer_.peerName()};
+  Receiver receiver{table,   conflicts, wholeness,          notes, remover, members,
+                    sweeper, reader,    demuxer_.peerName()};
   Dispatcher dispatcher{table, conflicts, notes, lifetimes, receiver, demuxer_.counters_};
   Answerer answerer{reader, sender};
 };
@@ -70,6 +75,7 @@ Demuxer::Demuxer(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Options op
   out_ << magic << formatVersion;
   out_->demuxerIs(this);
   parts_->table.open(published.get(), replicas.get());
+  parts_->wholeness.begin();
   if (replicas) Wholeness::interrupted(*replicas);
 }
 

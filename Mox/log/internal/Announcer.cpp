@@ -7,22 +7,21 @@ namespace Mox::NboAttrLog {
 
 using Kind = MoxAttr::Kind;
 
-Entity* Announcer::writeKey(Binding& binding, MoxAttr const& attribute, void const* key) {
+Entity* Announcer::writeKey(Binding& binding, MoxAttr const& attribute, void const* key,
+                            Ptr<FirstState> const& of) {
   Collection const& members = binding.collection(attribute);
   MapMember const* const member = members.find(key);
   if (!member) {
     writer_.writeRemoval(binding, attribute, key);
     return nullptr;
   }
-  CollectionDebt const* const debt = binding.debt(attribute);
-  Ptr<FirstState> const firstState = debt ? debt->firstState : nullptr;
   if (attribute.kind == Kind::owned) {
     Entity& entity = *static_cast<EntityCollection const&>(members).entityOf(*member);
-    return writeMember(binding, attribute, key, entity, firstState);
+    return writeMember(binding, attribute, key, entity, of);
   }
   if (attribute.kind == Kind::references) {
     Entity& target = *static_cast<AnyReferenceCollection const&>(members).targetOf(*member);
-    return writeReference(binding, attribute, key, target, firstState);
+    return writeReference(binding, attribute, key, target, of);
   }
   writer_.writeValue(binding, attribute, *member);
   return nullptr;
@@ -81,16 +80,8 @@ Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void co
     named->listedAt = writer_.place();
     named->isPutBack = false;
   }
-  if (owner.isDirectory() && named->isAnnouncer()) rootListed(*named, listing, of);
+  if (owner.isDirectory() && named->isAnnouncer()) wholeness_.listed(*named, listing, of);
   return nullptr;
-}
-
-void Announcer::rootListed(Binding& root, Listing listing, Ptr<FirstState> const& of) {
-  if (listing != Listing::again && !root.isCalledWhole) {
-    root.ensureDebts().whole = std::make_unique<WholeDebt>();
-    root.oweAll();
-  }
-  if (of && root.debts() && root.debts()->whole) root.debts()->whole->within = of;
 }
 
 Binding& Announcer::writeOrphan(Entity& entity, std::uint32_t flags,
@@ -104,7 +95,8 @@ Binding& Announcer::bindNew(Entity& entity, EntityId id, std::uint32_t flags,
                             Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of) {
   Binding& binding = table_.bind(entity, id, flags, std::move(channel));
   binding.oweAll(of);
-  binding.debts()->ledger.announced.pushFront(*binding.debts());
+  Debts& debts = *binding.debts();
+  (debts.firstState ? debts.ledger.awaited : debts.ledger.announced).pushFront(debts);
   waiters_.wake(entity);
   return binding;
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Mox/log/internal/RecordWriter.h"
 #include "Mox/log/internal/Waiters.h"
+#include "Mox/log/internal/Wholeness.h"
 
 namespace Mox::NboAttrLog {
 
@@ -9,12 +9,13 @@ namespace Mox::NboAttrLog {
 /// a binding, which owes its whole state.
 class Announcer {
  public:
-  Announcer(Bindings& table, Waiters& waiters, RecordWriter& writer)
-      : table_(table), waiters_(waiters), writer_(writer) {}
+  Announcer(Bindings& table, Waiters& waiters, RecordWriter& writer, Wholeness& wholeness)
+      : table_(table), waiters_(waiters), writer_(writer), wholeness_(wholeness) {}
 
   /// Writes what a key of a collection holds, or that it holds nothing. Returns null, or the entity
   /// that must have an id first. What a first state announces becomes part of it.
-  Entity* writeKey(Binding& binding, MoxAttr const& attribute, void const* key);
+  Entity* writeKey(Binding& binding, MoxAttr const& attribute, void const* key,
+                   Ptr<FirstState> const& of = nullptr);
   /// Sees to it that the entities which an entity's constructor arguments point to have ids. Those
   /// without an owner are announced, with the flags and the channel entry of `holder`. Returns
   /// null, or the entity that must have an id first.
@@ -38,7 +39,6 @@ class Announcer {
                          Entity& target, Ptr<FirstState> const& of);
   Entity* writeMember(Binding& owner, MoxAttr const& attribute, void const* key, Entity& member,
                       Ptr<FirstState> const& of);
-  void rootListed(Binding& root, Listing listing, Ptr<FirstState> const& of);
   Binding& bindNew(Entity& entity, EntityId id, std::uint32_t flags,
                    Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of);
   void writeFormerEnd(Entity const& entity);
@@ -46,6 +46,7 @@ class Announcer {
   Bindings& table_;
   Waiters& waiters_;
   RecordWriter& writer_;
+  Wholeness& wholeness_;
   std::unordered_map<Entity const*, std::pair<EntityId, Ending>> formerIds_;
 };
 

@@ -35,7 +35,7 @@ void Binding::notificationFlagsIs(Mox_BitSet flags) {
     review();
     log_->unblocked();
   }
-  if (debts_ && has(outputHold)) debts_->leaveFirstState();
+  if (log_ && has(outputHold)) log_->blocked(*this);
   updateHold();
 }
 
@@ -159,11 +159,8 @@ void Binding::owe(MoxAttr const& attribute, void const* key) {
 void Binding::oweAll(Ptr<FirstState> const& firstState) {
   Debts& debts = ensureDebts();
   debts.allFrom = debts.resumeAt = 0;
-  if (debts.whole) {
-    debts.firstState = debts.beginFirstState();
-  } else if (firstState) {
-    debts.firstState = firstState;
-  }
+  Ptr<FirstState> const ofRoot = isRoot() ? log_->firstState(*this) : nullptr;
+  if (ofRoot || firstState) debts.firstState = ofRoot ? ofRoot : firstState;
   debts.queue();
 }
 

@@ -17,11 +17,14 @@ class Log {
   virtual void tell(Binding& binding, AttributeId id, void const* key) = 0;
   virtual void answer(Binding& binding, AttributeId id, std::uint32_t length, In& in) = 0;
   virtual bool isApplying(Binding const& binding) const = 0;
-  /// The binding may write again.
+  /// The binding may not write any more, or may again.
+  virtual void blocked(Binding& binding) = 0;
   virtual void unblocked() = 0;
   virtual void entityEnds(Binding& binding) = 0;
   /// The entity has become whole at this end, or no longer is.
   virtual void wholenessChanged(Binding& binding) = 0;
+  /// The first state that begins where all of a root is owed, or null.
+  virtual Ptr<FirstState> firstState(Binding const& root) = 0;
   /// Takes on a binding that is on no log, in place of the one that its entity has here.
   virtual void attach(Binding& binding) = 0;
   virtual void detach(Binding& binding) = 0;
@@ -122,7 +125,7 @@ class Binding final : public StreamAdapter {
   }
   /// Makes a key owed, or for null an attribute that is no collection.
   void owe(MoxAttr const& attribute, void const* key);
-  /// Makes the whole present state owed, as part of that first state unless it is a root.
+  /// Makes the whole present state owed: as part of that first state, or of the root's own.
   void oweAll(Ptr<FirstState> const& firstState = nullptr);
   /// Owes a key for a record of `bytes` bytes that was not applied: its state or, with a `lostId`,
   /// the request to repeat the record.
@@ -182,7 +185,7 @@ class Binding final : public StreamAdapter {
   /// The peer is still to hear that this end has taken over the keeping. If the entity comes back
   /// to its collection before that is written, it is not said, and the peer keeps on.
   bool owesKept : 1 = false;
-  /// The announcing end has said that this root, or the directory, is whole. The mark outlasts the
+  /// This end has told the peer that the root, or the directory, is whole. The mark outlasts the
   /// entry: a root that is taken out and put back is still in step.
   bool isCalledWhole : 1 = false;
 

@@ -27,8 +27,6 @@ void Bindings::open(Dir* published, Dir* replicas) {
   }
   if (published) {
     publisher_ = bindDirectory(*published, flags_ & ~Binding::readOnly);
-    publisher_->ensureDebts().whole = std::make_unique<WholeDebt>();
-    publisher_->oweAll();
   }
 }
 

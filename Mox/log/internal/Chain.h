@@ -38,6 +38,8 @@ class Chain {
   bool empty() const { return !ends_.isLinked(); }
   /// The first one, or null.
   T* front() const { return empty() ? nullptr : static_cast<T*>(ends_.next_); }
+  /// The last one, or null.
+  T* back() const { return empty() ? nullptr : static_cast<T*>(ends_.previous_); }
   /// Takes it from wherever it stands, and puts it at the end.
   void push(T& one) { insert(one, ends_); }
   /// The same, but at the beginning.

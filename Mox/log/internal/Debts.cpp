@@ -2,16 +2,9 @@
 
 #include <algorithm>
 
-#include "Mox/entity/Dir.h"
 #include "Mox/log/internal/Binding.h"
 
 namespace Mox::NboAttrLog {
-
-FirstState::~FirstState() {
-  if (!of_) return;
-  of_->whole->unwritten = nullptr;
-  of_->queue();
-}
 
 KeyDebt::~KeyDebt() {
   of_.unlisted -= isUnlisted_;
@@ -65,7 +58,9 @@ void CollectionDebt::limitRemovals() {
   if (!owesManyRemovals()) return;
   for (MapIterator at(keys); at; at.advance()) {
     void const* const key = keys.keyOf(*at.member());
-    if (!members.find(key)) keys.del(key);
+    if (members.find(key)) continue;
+    if (Ptr<FirstState> const& awaiting = keys[key]->firstState) firstState = awaiting;
+    keys.del(key);
   }
   oweWalk();
 }
@@ -83,7 +78,7 @@ bool CollectionDebt::hasWork() const {
 
 bool Debts::hasWork() const {
   auto const isWritable = [](auto const& one) { return one.state != SettingDebt::State::tooLong; };
-  return allFrom != nothing || owesWholeness() || std::ranges::any_of(settings, isWritable) ||
+  return allFrom != nothing || std::ranges::any_of(settings, isWritable) ||
          std::ranges::any_of(collections, &CollectionDebt::hasWork);
 }
 
@@ -120,7 +115,6 @@ void Debts::giveUp(MoxAttr const& attribute) {
 }
 
 void Debts::clear() {
-  whole = nullptr;
   firstState = nullptr;
   unlink();
   letEntityGo();
@@ -129,30 +123,21 @@ void Debts::clear() {
   collections.clear();
 }
 
-Ptr<FirstState> Debts::beginFirstState() {
-  if (!whole) whole = std::make_unique<WholeDebt>();
-  if (whole->unwritten) whole->unwritten->forget();
-  auto const begun = make<FirstState>(*this);
-  whole->unwritten = begun.get();
-  return begun;
-}
-
 void Debts::leaveFirstState() {
   firstState = nullptr;
   for (SettingDebt& debt : settings) debt.firstState = nullptr;
   for (auto const& debt : collections) debt->firstState = nullptr;
-  if (whole) whole->within = nullptr;
 }
 
-bool Debts::isWhole() const {
-  return (!whole || !whole->unwritten) && Dir::isWhole(*binding.entity());
-}
-
-bool Debts::owesWholeness() const {
-  if (!whole) return false;
-  // The record would close an open walk of the root's own collections.
-  return (binding.isCalledWhole || isWhole()) &&
-         std::ranges::none_of(collections, &CollectionDebt::isOpenAtPeer);
+Ptr<FirstState> Debts::awaitedBy() const {
+  if (firstState) return firstState;
+  for (SettingDebt const& debt : settings) {
+    if (debt.firstState) return debt.firstState;
+  }
+  for (auto const& debt : collections) {
+    if (debt->firstState) return debt->firstState;
+  }
+  return nullptr;
 }
 
 }  // namespace Mox::NboAttrLog

@@ -9,7 +9,7 @@
 #include "Mox/entity/EntryCollection.h"
 #include "Mox/entity/OwnedCollection.h"
 #include "Mox/log/StreamAdapter.h"
-#include "Mox/log/internal/Chain.h"
+#include "Mox/log/internal/FirstState.h"
 #include "Mox/log/internal/Keys.h"
 
 namespace Mox::NboAttrLog {
@@ -22,34 +22,11 @@ class Debts;
 struct Ledger {
   Chain<Debts> turns;           // of those that can write something, in order
   Chain<Debts> announced;       // the same of new entities, the latest first
+  Chain<Debts> awaited;         // and of those that belong to a first state
   std::size_t answerBytes = 0;  // the weight of the keys that are owed for refused records
   /// What was held until its debts were paid. Letting go calls reactors, so it waits until no
   /// record is being written.
   std::vector<Ptr<Entity>> paidUp;
-};
-
-/// The first state of a root, or of the directory, on its way to the peer. Whatever is still owed
-/// of it holds it.
-class FirstState final : public PtrInterface {
- public:
-  explicit FirstState(Debts& of) : of_(&of) {}
-  ~FirstState() override;
-
-  /// Its end does not matter any more.
-  void forget() { of_ = nullptr; }
-
- private:
-  Debts* of_;
-};
-
-/// A root, or the directory, that the peer does not know to be whole.
-struct WholeDebt {
-  ~WholeDebt() {
-    if (unwritten) unwritten->forget();
-  }
-
-  FirstState* unwritten = nullptr;   // null once nothing of it is owed any more
-  Ptr<FirstState> within = nullptr;  // the directory's, which waits for its roots
 };
 
 /// An attribute that is no collection.
@@ -105,6 +82,8 @@ class KeyDebt final : public KeyEntry, public Link {
   /// Not the state of the key is owed, but the request that the peer writes it again. Its record
   /// named this entity, which had ended here before the peer could hear of that.
   EntityId lostId = 0;
+  /// The directory's, which waits for the removal of a root that was not whole.
+  Ptr<FirstState> firstState;
 
  private:
   CollectionDebt& of_;
@@ -154,6 +133,7 @@ class CollectionDebt {
   /// The keys that are written before the next attribute has its turn, and those that came later.
   /// In one line, keys that change again and again would hold up all attributes behind them.
   Chain<KeyDebt> thisPass, nextPass;
+  bool isInPass = false;  // one that has stopped among them
   KeyMap<KeyDebt> keys;
 };
 
@@ -166,7 +146,7 @@ class Debts final : public FlowOut, public Link {
   Debts(Binding& of, Ledger& in) : binding(of), ledger(in) {}
 
   bool hasDirtyAttributes() const override {
-    return allFrom != nothing || whole || !settings.empty() || !collections.empty();
+    return allFrom != nothing || !settings.empty() || !collections.empty();
   }
   /// Whether a turn would get something written.
   bool hasWork() const;
@@ -184,14 +164,10 @@ class Debts final : public FlowOut, public Link {
   /// Nothing is owed for a setting any more, but the end of a text that is half sent.
   void giveUp(MoxAttr const& attribute);
   void clear();
-  /// Begins the first state of a root, or of the directory, in place of one that is under way.
-  Ptr<FirstState> beginFirstState();
   /// Nothing waits for these debts any more, since they may not be paid.
   void leaveFirstState();
-  /// Whether the root is whole here and its first state has been written.
-  bool isWhole() const;
-  /// Whether the peer can hear now that it is so, or no longer is.
-  bool owesWholeness() const;
+  /// The first state that waits for some of them, or null.
+  Ptr<FirstState> awaitedBy() const;
   void letEntityGo() {
     if (held) ledger.paidUp.push_back(std::move(held));
   }
@@ -202,7 +178,6 @@ class Debts final : public FlowOut, public Link {
   AttributeId resumeAt = 0;       // where the pass goes on
   Ptr<Entity> held;               // whose copy lives on at the peer, and must get the last writes
   Ptr<FirstState> firstState;     // to which all that is owed whole belongs
-  std::unique_ptr<WholeDebt> whole;
   std::vector<SettingDebt> settings;
   std::vector<std::unique_ptr<CollectionDebt>> collections;
 };

@@ -1,7 +1,5 @@
 #include "Mox/log/internal/Lifetimes.h"
 
-#include "Mox/log/internal/Wholeness.h"
-
 namespace Mox::NboAttrLog {
 
 void Lifetimes::keep(Binding& binding) {
@@ -22,6 +20,7 @@ void Lifetimes::unname(Binding& binding, bool stays) {
   Ptr<Binding> const held(&binding);
   Entity& entity = *binding.entity();
   if (binding.debts()) waiters_.recheck();  // it may have owed announcements
+  wholeness_.forget(binding);
   // Whoever else holds it may be a reference.
   if (entity.references() > 1u + !binding.isWeakReference() + (entity.parent() != nullptr)) {
     lostTargets_.add(entity);
@@ -71,7 +70,7 @@ void Lifetimes::detach(Binding& binding) {
   unname(binding, false);
   binding.holdsForCallerIs(!entity->parent());
   notes_.unblocked();
-  if (isCopy) Wholeness::received(*entity, false);
+  if (isCopy) wholeness_.left(*entity);
 }
 
 void Lifetimes::peerEnded(EntityId id) {
@@ -88,7 +87,7 @@ void Lifetimes::peerEnded(EntityId id) {
   announceAgain(*entity);
   if (isCopy) {
     letGo(*entity);
-    Wholeness::received(*entity, false);
+    wholeness_.left(*entity);
   }
   // Its members may have outlived it at the other end, in references.
   if (entity->references() > 1 || entity->isNondestructing()) return;
@@ -126,7 +125,10 @@ void Lifetimes::close() {
     loose.emplace_back(&entity);
   });
   for (Ptr<Binding> const& binding : table_.close()) binding->logHasEnded();
-  for (Ptr<Entity> const& copy : loose) letGo(*copy);
+  for (Ptr<Entity> const& copy : loose) {
+    wholeness_.left(*copy);
+    letGo(*copy);
+  }
   if (replicas) Wholeness::interrupted(*replicas);
 }
 

@@ -13,8 +13,13 @@ namespace Mox::NboAttrLog {
 /// end says that it does, and the other one lets go. From then on each says so when it takes over.
 class Lifetimes {
  public:
-  Lifetimes(Bindings& table, Waiters& waiters, Notes& notes, LostTargets& lostTargets)
-      : table_(table), waiters_(waiters), notes_(notes), lostTargets_(lostTargets) {}
+  Lifetimes(Bindings& table, Waiters& waiters, Wholeness& wholeness, Notes& notes,
+            LostTargets& lostTargets)
+      : table_(table),
+        waiters_(waiters),
+        wholeness_(wholeness),
+        notes_(notes),
+        lostTargets_(lostTargets) {}
 
   /// Keeps the entity for the peer.
   void keep(Binding& binding);
@@ -52,6 +57,7 @@ class Lifetimes {
 
   Bindings& table_;
   Waiters& waiters_;
+  Wholeness& wholeness_;
   Notes& notes_;
   LostTargets& lostTargets_;
 };

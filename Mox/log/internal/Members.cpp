@@ -1,7 +1,5 @@
 #include "Mox/log/internal/Members.h"
 
-#include "Mox/log/internal/Wholeness.h"
-
 namespace Mox::NboAttrLog {
 
 using Kind = MoxAttr::Kind;
@@ -169,6 +167,9 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   known.ownerId = owner.entityId();
   known.isUnconfirmedIs(false);
   entity->moxMarkedForDeletionIs(false);
+  // It has been no root before.
+  bool const isNew = entity->moxArrival() == Arrival::own || entity->moxArrival() == Arrival::left;
+  if (owner.isDirectory() && !isOwn(member.id) && isNew) wholeness_.comes(*entity);
   if (isHere) return;
   known.holdsForPeerIs(false);
   // The follower listed it before it heard of its removal, and may have given it up since.
@@ -178,7 +179,7 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   members.adopt(*owner.entity(), attribute.id, *entity);
   MapMember* const adopted = stays() ? members.find(member.key()) : nullptr;
   if (adopted) members.notifyNew(*owner.entity(), attribute.id, *adopted);
-  if (stays() && owner.isDirectory() && known.isCalledWhole) Wholeness::received(*entity, true);
+  if (adopted && stays() && owner.isDirectory()) table_.replicas()->enteredNotify(*entity);
 }
 
 // A relay drops its copy of an owner and gets a new one, while a reference there keeps one of the
@@ -223,6 +224,7 @@ void Members::nameIsKnown(Binding& owner, Entity& entity, Announcement const& me
   Binding& bound = table_.bind(entity, member.id, owner.memberFlags(), owner.msgChannelEntry());
   bound.ownerId = owner.entityId();
   entity.moxMarkedForDeletionIs(false);
+  if (owner.isDirectory()) wholeness_.comes(entity);
   waiters_.wake(entity);
   if (bound.isMade) oweWhatIsSet(bound);
   bound.isMade = false;

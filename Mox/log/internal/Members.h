@@ -26,11 +26,12 @@ struct Announcement {
 /// the peer's to replace or remove.
 class Members {
  public:
-  Members(Bindings& table, Waiters& waiters, Conflicts& conflicts, Notes& notes,
-          Lifetimes& lifetimes, Remover& remover)
+  Members(Bindings& table, Waiters& waiters, Conflicts& conflicts, Wholeness& wholeness,
+          Notes& notes, Lifetimes& lifetimes, Remover& remover)
       : table_(table),
         waiters_(waiters),
         conflicts_(conflicts),
+        wholeness_(wholeness),
         notes_(notes),
         lifetimes_(lifetimes),
         remover_(remover) {}
@@ -65,6 +66,7 @@ class Members {
   Bindings& table_;
   Waiters& waiters_;
   Conflicts& conflicts_;
+  Wholeness& wholeness_;
   Notes& notes_;
   Lifetimes& lifetimes_;
   Remover& remover_;

@@ -17,6 +17,7 @@ void Notes::ended(Binding const& binding) {
   Entity& entity = *binding.entity();
   Note& note = notes_.emplace_back(Note{binding.entityId(), Kind::ended});
   note.ownerId = binding.ownerId;
+  if (binding.debts()) note.firstState = binding.debts()->awaitedBy();
 
   Binding const* const from = owner(binding.ownerId);
   if (!from || !from->debts()) return;
@@ -84,6 +85,7 @@ void Notes::write() {
       write(note);
     } else {
       blockedIds_.insert(note.id);
+      note.firstState = nullptr;
       blocked_.push_back(std::move(note));
     }
   }

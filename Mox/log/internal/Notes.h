@@ -45,6 +45,8 @@ class Notes {
     // Where the entity was a member, if its removal was still owed when it ended.
     MoxAttr const* attribute = nullptr;
     std::unique_ptr<Key> key = nullptr;
+    // The one that the entity's end cut short. Before the peer hears of that, it has half of it.
+    Ptr<FirstState> firstState = nullptr;
   };
 
   /// Null if there need not be one.

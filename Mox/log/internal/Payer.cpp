@@ -23,6 +23,7 @@ bool fits(Binding const& binding, MoxAttr const& attribute, Write&& write) {
 void Payer::pay() {
   while (writer_.hasRoom()) {
     waiters_.recheckIfDue();
+    wholeness_.write();
     Debts* const next = nextDebts();
     if (!notes_.empty() && (notesAreNext_ || !next)) {
       notesAreNext_ = false;
@@ -38,11 +39,14 @@ void Payer::pay() {
 }
 
 Debts* Payer::nextDebts() const {
-  // However many new entities there are, the others get some of the turns.
+  // However many new entities there are, the oldest of each line gets some of the turns.
   constexpr unsigned share = 64;
-  Debts* const announced = ledger_.announced.front();
-  Debts* const waiting = ledger_.turns.front();
-  return announced && (turns_ % share != 0 || !waiting) ? announced : waiting;
+  Debts* const oldest[] = {ledger_.turns.front(), ledger_.awaited.back(), ledger_.announced.back()};
+  Debts* const shared = turns_ % share == 0 ? oldest[turns_ / share % std::size(oldest)] : nullptr;
+  for (Debts* const next : {shared, ledger_.awaited.front(), ledger_.announced.front()}) {
+    if (next) return next;
+  }
+  return ledger_.turns.front();
 }
 
 void Payer::turn(Debts& debts) {
@@ -50,9 +54,9 @@ void Payer::turn(Debts& debts) {
   if (!binding.mayWrite()) {
     debts.unlink();
     // One that may not write asks again when it may.
-    return binding.entityId() ? debts.leaveFirstState() : sender_.writeOrphan(binding);
+    return binding.entityId() ? wholeness_.blocked(binding) : sender_.writeOrphan(binding);
   }
-  bool const isNew = &debts == ledger_.announced.front();
+  bool const isNew = &debts == ledger_.awaited.front() || &debts == ledger_.announced.front();
   if (!isNew) debts.unlink();
   bool const isComplete = pass(binding, debts);
   // A new one that the room has stopped goes on where it stands, behind what it has announced.
@@ -61,7 +65,6 @@ void Payer::turn(Debts& debts) {
     debts.allFrom = Debts::nothing;
     debts.resumeAt = 0;
     debts.firstState = nullptr;
-    wholeness_.pay(binding);
   }
   binding.review();
 }
@@ -96,10 +99,10 @@ bool Payer::pass(Binding& binding, Debts& debts) {
 bool Payer::payCollection(Binding& binding, CollectionDebt& debt) {
   if (debt.walk == Walk::owed || debt.walk == Walk::open) {
     if (!walk(binding, debt)) return writer_.hasRoom();
-    debt.thisPass.append(debt.nextPass);
-  } else if (debt.thisPass.empty()) {
-    debt.thisPass.append(debt.nextPass);
+    debt.isInPass = false;
   }
+  // Those that came later would keep a pass from ending.
+  if (!std::exchange(debt.isInPass, true)) debt.thisPass.append(debt.nextPass);
   while (Ptr<KeyDebt> const next = debt.thisPass.front()) {
     if (!writer_.hasRoom()) return false;
     if (!next->lostId) {
@@ -115,7 +118,9 @@ bool Payer::payCollection(Binding& binding, CollectionDebt& debt) {
     writeMarker(binding, debt, AttrTransactionType::end);
     debt.walk = std::exchange(debt.walksAgain, false) ? Walk::owed : Walk::none;
     debt.firstState = nullptr;
+    wholeness_.walkEnded(binding);
   }
+  debt.isInPass = false;
   return true;
 }
 
@@ -154,12 +159,16 @@ bool Payer::walk(Binding& binding, CollectionDebt& debt) {
 
 void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool inWalk) {
   MoxAttr const& attribute = debt.attribute;
+  KeyDebt* const earlier = debt.keys[key];
+  // What has come behind the listing does not put the first state off.
+  bool const isOfFirst = inWalk || (earlier && earlier->isUnlisted());
+  Ptr<FirstState> const firstState = isOfFirst ? debt.firstState : nullptr;
   Entity* awaited = nullptr;
-  bool const fitted =
-      fits(binding, attribute, [&] { awaited = announcer_.writeKey(binding, attribute, key); });
+  bool const fitted = fits(binding, attribute, [&] {
+    awaited = announcer_.writeKey(binding, attribute, key, firstState);
+  });
   if (fitted ? !awaited : !debt.members.find(key)) return debt.keys.del(key);
 
-  KeyDebt* const earlier = debt.keys[key];
   KeyDebt& owed = earlier ? *earlier : debt.keys.add(key, debt);
   if (awaited) {
     waiters_.wait(owed, *awaited);

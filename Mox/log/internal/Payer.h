@@ -2,7 +2,6 @@
 
 #include "Mox/log/internal/Notes.h"
 #include "Mox/log/internal/Sender.h"
-#include "Mox/log/internal/Wholeness.h"
 
 namespace Mox::NboAttrLog {
 
@@ -12,15 +11,15 @@ namespace Mox::NboAttrLog {
 /// state soon, or all of a large tree would be owed at once.
 class Payer {
  public:
-  Payer(Ledger& ledger, Waiters& waiters, RecordWriter& writer, Announcer& announcer,
-        Sender& sender, Notes& notes, Wholeness& wholeness)
+  Payer(Ledger& ledger, Waiters& waiters, RecordWriter& writer, Wholeness& wholeness,
+        Announcer& announcer, Sender& sender, Notes& notes)
       : ledger_(ledger),
         waiters_(waiters),
         writer_(writer),
+        wholeness_(wholeness),
         announcer_(announcer),
         sender_(sender),
-        notes_(notes),
-        wholeness_(wholeness) {}
+        notes_(notes) {}
 
   void pay();
 
@@ -40,10 +39,10 @@ class Payer {
   Ledger& ledger_;
   Waiters& waiters_;
   RecordWriter& writer_;
+  Wholeness& wholeness_;
   Announcer& announcer_;
   Sender& sender_;
   Notes& notes_;
-  Wholeness& wholeness_;
   bool notesAreNext_ = false;
   unsigned turns_ = 0;
 };

@@ -1,7 +1,5 @@
 #include "Mox/log/internal/Receiver.h"
 
-#include "Mox/log/internal/Wholeness.h"
-
 namespace Mox::NboAttrLog {
 
 using Kind = MoxAttr::Kind;
@@ -246,7 +244,6 @@ void Receiver::receiveSyncMode(Binding& binding, In& in) {
   needWritable(binding);
   if (binding.isAnnouncer()) throwRangeException("a sync mode for an entity announced here");
   binding.syncModeIs(mode);
-  bool const isWhole = binding.isCalledWhole = mode == Binding::SyncMode::synchronized;
   bool const opens = mode == Binding::SyncMode::synchronizing;
   auto const stays = binding.tenure();
   anySent(binding.table(), [&](MoxAttr const& attribute) {
@@ -256,7 +253,7 @@ void Receiver::receiveSyncMode(Binding& binding, In& in) {
     return !stays();  // a reactor has taken its id away
   });
   binding.channelModeIs(Mode::syncModeSet);
-  if (stays()) Wholeness::received(*binding.entity(), isWhole);
+  if (stays()) wholeness_.received(binding, mode == Binding::SyncMode::synchronized);
 }
 
 void Receiver::receiveRepeat(Binding& binding, In& in) {

@@ -10,10 +10,12 @@ namespace Mox::NboAttrLog {
 /// this end announces the entity, the peer gets the state back that it tried to change.
 class Receiver {
  public:
-  Receiver(Bindings& table, Conflicts& conflicts, Notes& notes, Remover& remover, Members& members,
-           Sweeper& sweeper, RecordReader& reader, String8 const& peerName)
+  Receiver(Bindings& table, Conflicts& conflicts, Wholeness& wholeness, Notes& notes,
+           Remover& remover, Members& members, Sweeper& sweeper, RecordReader& reader,
+           String8 const& peerName)
       : table_(table),
         conflicts_(conflicts),
+        wholeness_(wholeness),
         notes_(notes),
         remover_(remover),
         members_(members),
@@ -56,6 +58,7 @@ class Receiver {
 
   Bindings& table_;
   Conflicts& conflicts_;
+  Wholeness& wholeness_;
   Notes& notes_;
   Remover& remover_;
   Members& members_;

@@ -59,8 +59,9 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
 // frames.
 [[gnu::noinline]] void Sender::sendKey(Binding& binding, MoxAttr const& attribute, void const* key,
                                        bool isNow) {
-  // An entity that leaves a directory may keep another one as its parent, and so tell nobody.
-  if (binding.isDirectory() && !binding.collection(attribute).find(key)) waiters_.recheck();
+  if (binding.isDirectory() && !binding.collection(attribute).find(key)) {
+    return rootLeft(binding, attribute, *static_cast<Name const*>(key), isNow);
+  }
   bool const isOwned = attribute.kind == MoxAttr::Kind::owned;
   Entity* const member = isOwned ? binding.members(attribute).entityAt(key) : nullptr;
   Binding* const own = member ? table_.binding(*member) : nullptr;
@@ -73,6 +74,14 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
   }
   binding.confirm(attribute, key);
   isNow ? writeKey(binding, attribute, key) : oweKey(binding, attribute, key);
+}
+
+void Sender::rootLeft(Binding& directory, MoxAttr const& attribute, Name const& name, bool isNow) {
+  waiters_.recheck();  // it may keep another directory as its parent, and so tell nobody
+  Ptr<FirstState> const awaiting = wholeness_.unlisted(name);
+  isNow ? writeKey(directory, attribute, &name) : oweKey(directory, attribute, &name);
+  CollectionDebt const* const debt = awaiting ? directory.debt(attribute) : nullptr;
+  if (KeyDebt* const owed = debt ? debt->keys[&name] : nullptr) owed->firstState = awaiting;
 }
 
 // Keys that come and go while the peer does not read must not pile up. The announcing end replaces
@@ -169,6 +178,8 @@ void Sender::writeOrphan(Binding& binding) {
 [[gnu::noinline]] void Sender::parentChanged(Binding& binding) {
   if (binding.isDirectory()) return;
   binding.isAskedFor = binding.isMade = false;
+  // A replica whose publisher has left may be this process's own now.
+  if (binding.entity()->moxArrival() == Arrival::left) wholeness_.changed(binding);
   if (binding.entity()->parent()) return binding.holdsForCallerIs(false);
   binding.isRefused = false;       // as a member; it may be welcome by itself
   binding.isUnconfirmedIs(false);  // no owner is going to confirm it

@@ -8,11 +8,12 @@ namespace Mox::NboAttrLog {
 class Sender {
  public:
   Sender(Bindings& table, Waiters& waiters, Conflicts& conflicts, RecordWriter& writer,
-         Announcer& announcer)
+         Wholeness& wholeness, Announcer& announcer)
       : table_(table),
         waiters_(waiters),
         conflicts_(conflicts),
         writer_(writer),
+        wholeness_(wholeness),
         announcer_(announcer) {}
 
   /// The binding has heard of a change, which may be one that it is applying itself.
@@ -30,6 +31,7 @@ class Sender {
  private:
   void send(Binding& binding, MoxAttr const& attribute, void const* key);
   void sendKey(Binding& binding, MoxAttr const& attribute, void const* key, bool isNow);
+  void rootLeft(Binding& directory, MoxAttr const& attribute, Name const& name, bool isNow);
   void writeKey(Binding& binding, MoxAttr const& attribute, void const* key);
   void oweKey(Binding& binding, MoxAttr const& attribute, void const* key);
   void writeText(Binding& binding, MoxAttr const& attribute);
@@ -39,6 +41,7 @@ class Sender {
   Waiters& waiters_;
   Conflicts& conflicts_;
   RecordWriter& writer_;
+  Wholeness& wholeness_;
   Announcer& announcer_;
 };
 

@@ -62,6 +62,8 @@ bool Waiters::isExpected(Entity& entity) const {
     Binding const* const own = table_.binding(*at);
     if (own && own->entityId()) return false;
     Place const place = table_.placeOf(*at);
+    Binding const* const announcer = place ? place.owner : own;
+    if (announcer && announcer->has(Binding::outputHold)) return false;
     if (place && place.owner->entityId()) {
       return place.owner->willWrite(*place.attribute, place.key);
     }

@@ -15,62 +15,136 @@ void tellOtherLogs(Entity const& replica) {
 
 }  // namespace
 
-void Wholeness::changed(Binding& binding) {
-  if (!binding.entityId() || !binding.isAnnouncer() || !binding.isRoot()) return;
-  if (Dir::isWhole(*binding.entity())) {
+void Wholeness::begin() {
+  Binding* const directory = table_.publisher();
+  if (!directory) return;
+  ensureWord(*directory);
+  directory->oweAll();
+}
+
+void Wholeness::listed(Binding& root, Listing listing, Ptr<FirstState> const& of) {
+  if (listing != Listing::again && !root.isCalledWhole) {
+    ensureWord(root);
+    root.oweAll();
+  }
+  Word* const pending = of ? word(root) : nullptr;
+  if (!pending) return;
+  awaited_[root.entity()->moxName()] = of;
+  if (pending->unwritten) pending->unwritten->within = of;
+}
+
+Ptr<FirstState> Wholeness::unlisted(Name const& name) {
+  auto const found = awaited_.extract(name);
+  return found ? found.mapped() : nullptr;
+}
+
+Ptr<FirstState> Wholeness::firstState(Binding const& root) {
+  Word* const pending = word(root);
+  if (!pending) return nullptr;
+  auto const awaited = awaited_.find(root.entity()->moxName());
+  bool const isAwaited = awaited != awaited_.end() && isInDirectory(root);
+  if (pending->unwritten) pending->unwritten->forget();
+  return make<FirstState>(*pending, isAwaited ? awaited->second : nullptr);
+}
+
+void Wholeness::changed(Binding& root) {
+  if (!root.entityId() || !root.isAnnouncer() || !root.isRoot()) return;
+  if (Dir::isWhole(*root.entity())) {
     // Changes of the replica may still be owed. A state that is sent anew has them all.
-    if (binding.debts() && binding.debts()->whole) binding.oweAll();
+    if (word(root)) root.oweAll();
     return;
   }
-  Debts& debts = binding.ensureDebts();
-  if (!debts.whole) debts.whole = std::make_unique<WholeDebt>();
-  debts.queue();
-  if (binding.isDirectory()) return;
-  // Without one of its roots the directory is not whole either.
-  Debts& all = table_.publisher()->ensureDebts();
-  debts.whole->within =
-      all.whole && all.whole->unwritten ? Ptr(all.whole->unwritten) : all.beginFirstState();
-  all.queue();
+  due_.push(ensureWord(root));
+  // Without a root that has been whole, the directory is not whole either.
+  if (root.isDirectory() || !root.isCalledWhole || !root.mayWrite() || !isInDirectory(root)) return;
+  Binding const& directory = *table_.publisher();
+  Word& all = ensureWord(directory);
+  awaited_[root.entity()->moxName()] = all.unwritten ? Ptr(all.unwritten) : firstState(directory);
+  due_.pushFront(all);
 }
 
-void Wholeness::pay(Binding& binding) {
-  Debts& debts = *binding.debts();
-  if (!debts.owesWholeness()) return;
-  bool const isWhole = debts.isWhole();
-  if (binding.isCalledWhole != isWhole) {
-    binding.isCalledWhole = isWhole;
-    writer_.writeSyncMode(binding,
-                          isWhole ? Binding::SyncMode::synchronized : Binding::SyncMode::none);
-  }
-  if (isWhole) debts.whole = nullptr;
+void Wholeness::blocked(Binding& binding) {
+  if (binding.debts()) binding.debts()->leaveFirstState();
+  release(binding);
 }
 
-void Wholeness::received(Entity& replica, bool isWhole) {
-  if (auto* const directory = dynamic_cast<Dir*>(&replica)) {
-    if (directory->isSynchronized() == isWhole) return;
-    directory->isSynchronizedIs(isWhole);
-    tellOtherLogs(replica);
-    return directory->synchronizedNotify();
+void Wholeness::walkEnded(Binding const& binding) {
+  if (Word* const pending = binding.isRoot() ? word(binding) : nullptr) due_.push(*pending);
+}
+
+void Wholeness::forget(Binding const& binding) {
+  release(binding);
+  if (binding.isRoot()) words_.erase(binding.entityId());
+}
+
+bool Wholeness::isInDirectory(Binding const& root) const {
+  Binding const* const directory = table_.publisher();
+  return directory && directory->members(*Dir::moxTable.find(Dir::entriesId)).holds(*root.entity());
+}
+
+void Wholeness::release(Binding const& root) {
+  if (root.isRoot() && !root.isDirectory() && isInDirectory(root)) {
+    unlisted(root.entity()->moxName());
   }
-  Ptr<Dir> const directory(replica.parent());
-  Ptr<Dir::Entry> const entry = directory ? directory->entry(replica.moxName()) : nullptr;
-  if (!entry || entry->entity().get() != &replica || entry->isSynchronized() == isWhole) return;
-  entry->stateIs(isWhole ? Dir::Entry::synchronized : 0);
+}
+
+void Wholeness::writeDue() {
+  while (Word* const next = due_.front()) {
+    next->unlink();
+    writeDue(*next, next->of == directoryId ? *table_.publisher() : *table_.binding(next->of));
+  }
+}
+
+void Wholeness::writeDue(Word& word, Binding& root) {
+  Debts const* const debts = root.debts();
+  // The record would close an open walk of the root's own collections.
+  bool const isWalking =
+      debts && std::ranges::any_of(debts->collections, &CollectionDebt::isOpenAtPeer);
+  if (isWalking || !root.mayWrite()) return;
+  // It has been interrupted. The peer hears that though it may be whole again by now.
+  if (root.isCalledWhole) writer_.writeSyncMode(root, Binding::SyncMode::none);
+  root.isCalledWhole = false;
+  bool const isListed = root.isDirectory() || isInDirectory(root);
+  if (isListed && (word.unwritten || !Dir::isWhole(*root.entity()))) return;
+  if (isListed) {
+    root.isCalledWhole = true;
+    writer_.writeSyncMode(root, Binding::SyncMode::synchronized);
+  }
+  forget(root);
+}
+
+void Wholeness::received(Binding const& root, bool isWhole) {
+  if (root.isRoot()) arrivalIs(*root.entity(), isWhole ? Arrival::whole : Arrival::part);
+}
+
+void Wholeness::left(Entity& replica) {
+  if (replica.moxArrival() == Arrival::whole) arrivalIs(replica, Arrival::left);
+}
+
+void Wholeness::arrivalIs(Entity& replica, Arrival arrival) {
+  Arrival const former = replica.moxArrival();
+  if (former == arrival) return;
+  replica.moxArrivalIs(arrival);
   tellOtherLogs(replica);
-  directory->synchronizedNotify(entry->key());
+  if (former != Arrival::whole && arrival != Arrival::whole) return;
+  Ptr<Dir> const directory(table_.replicas());
+  if (directory.get() == &replica) return directory->synchronizedNotify();
+  if (directory && directory->entities().holds(replica)) {
+    directory->synchronizedNotify(replica.moxName());
+  }
 }
 
 void Wholeness::interrupted(Dir& replicas) {
-  replicas.holdsReplicasIs(true);
   Ptr<Dir> const held(&replicas);
   bool const wasWhole = replicas.isSynchronized();
-  replicas.isSynchronizedIs(false);
+  replicas.moxArrivalIs(Arrival::part);
   tellOtherLogs(replicas);
   std::vector<Ptr<Dir::Entry>> lost;
   for (Dir::Entities::IteratorConst at(replicas.entities()); at; at.advance()) {
+    Entity& replica = *at->entity();
     if (at->isSynchronized()) lost.emplace_back(at.ptr());
-    at->stateIs(0);
-    tellOtherLogs(*at->entity());
+    if (replica.moxArrival() != Arrival::part) replica.moxArrivalIs(Arrival::left);
+    tellOtherLogs(replica);
   }
   if (wasWhole) replicas.synchronizedNotify();
   for (Ptr<Dir::Entry> const& entry : lost) replicas.synchronizedNotify(entry->key());

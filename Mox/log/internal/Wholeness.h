@@ -1,31 +1,78 @@
 #pragma once
 
+#include <map>
+
 #include "Mox/log/internal/RecordWriter.h"
 
 namespace Mox::NboAttrLog {
 
 /// Which roots are whole. A process that acts on half a configuration may build a loop. So the
 /// announcing end says when the first state of a root has been written, and then the same of the
-/// directory. It says so only of what is whole at its own end: of what it has made itself, and of
-/// replicas whose publisher has said so.
+/// directory. It says so only of what stands in its directory and is whole at its own end: of what
+/// it has made itself, and of replicas whose publisher has said so.
 class Wholeness {
  public:
   Wholeness(Bindings& table, RecordWriter& writer) : table_(table), writer_(writer) {}
 
-  /// A root that this end announces, or the directory, has become whole here or no longer is.
-  void changed(Binding& binding);
-  /// Tells the peer, if it is to hear that now. Were this to wait for room, busy attributes would
-  /// take that room at each turn.
-  void pay(Binding& binding);
+  // At the announcing end.
 
-  /// The publisher of a replica, or of a directory of replicas, has said whether it is whole.
-  static void received(Entity& replica, bool isWhole);
+  /// The connection begins: the peer is to hear when it has all.
+  void begin();
+  /// A root has been announced, as part of the directory's first state or behind it.
+  void listed(Binding& root, Listing listing, Ptr<FirstState> const& of);
+  /// The root of that name has left the directory. Returns what waits until the peer has heard that
+  /// or, if the root was whole there, null.
+  Ptr<FirstState> unlisted(Name const& name);
+  /// The whole state of a root, or of the directory, is owed from the start. Returns null if the
+  /// peer knows that it is whole.
+  Ptr<FirstState> firstState(Binding const& root);
+  /// The root, or the directory, has become whole here or no longer is.
+  void changed(Binding& root);
+  /// Nothing waits for what the binding owes, since it may not write.
+  void blocked(Binding& binding);
+  /// A walk of one of the binding's collections has ended.
+  void walkEnded(Binding const& binding);
+  /// The binding is about to lose its id.
+  void forget(Binding const& binding);
+  /// Tells the peer what it is to hear now. Were that to wait for a turn, busy entities could put
+  /// it off.
+  void write() {
+    if (!due_.empty()) writeDue();
+  }
+
+  // At the end that follows.
+
+  /// The publisher announces a root, and is going to send its first state.
+  void comes(Entity& replica) { arrivalIs(replica, Arrival::part); }
+  /// The publisher has said whether a root, or all that it publishes, is whole.
+  void received(Binding const& root, bool isWhole);
+  /// No publisher tells of the replica's changes any more.
+  void left(Entity& replica);
   /// A connection begins or ends, so the replicas in its directory may lack changes.
   static void interrupted(Dir& replicas);
 
  private:
+  /// Null unless the peer is still to hear of it.
+  Word* word(Binding const& root) {
+    auto const found = words_.find(root.entityId());
+    return found == words_.end() ? nullptr : &found->second;
+  }
+  Word& ensureWord(Binding const& root) {
+    return words_.try_emplace(root.entityId(), root.entityId(), due_).first->second;
+  }
+  bool isInDirectory(Binding const& root) const;
+  /// The directory does not wait for the root any more.
+  void release(Binding const& root);
+  void writeDue();
+  void writeDue(Word& word, Binding& root);
+  void arrivalIs(Entity& replica, Arrival arrival);
+
   Bindings& table_;
   RecordWriter& writer_;
+  Chain<Word> due_;
+  std::unordered_map<EntityId, Word> words_;
+  /// The directory's first state, by the names of the roots that are not whole yet.
+  std::map<Name, Ptr<FirstState>> awaited_;
 };
 
 }  // namespace Mox::NboAttrLog
