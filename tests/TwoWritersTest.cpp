@@ -26,6 +26,25 @@ class TwoWriters : public LogTest {
   Ptr<Stp::StpiConfig> const root = make<Stp::StpiConfig>("Mst");
 };
 
+TEST_F(TwoWriters, MakeOneMemberAtOnceThoughOneDoesSoInSilence) {
+  connect();
+  sync();
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+  auto const silent = copy->newMstiConfig("Mst1", InstanceId(1));
+  silent->bridgePriorityIs(Stp::BridgePriority(4096));
+  silent->newMstiPortConfig("Et1")->enabledNonceIs(9);
+  auto const made = root->mstiConfigIs("Mst1", InstanceId(1));
+  made->enabledIs(true);
+  sync();
+  copy->mstiConfigNotify("Mst1");
+  sync();
+  EXPECT_EQ(copy->mstiConfig("Mst1"), silent);
+  EXPECT_EQ(made->bridgePriority().value(), 4096);
+  ASSERT_TRUE(made->mstiPortConfig("Et1"));
+  EXPECT_EQ(made->mstiPortConfig("Et1")->enabledNonce(), 9u);
+  expectInStep();
+}
+
 // Each end has written nothing, or so much that it cannot announce its member before the others'
 // have arrived.
 TEST_F(TwoWriters, MakeOneMemberAtOnce) {

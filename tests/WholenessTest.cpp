@@ -1,5 +1,9 @@
 // A replica says when it is whole, and no sooner.
 
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "Stp/StpCopy.h"
 #include "tests/Records.h"
 
 namespace {
@@ -42,6 +46,14 @@ class Wholeness : public test::LogTest {
     return entry && entry->isSynchronized();
   }
   bool isWhole(char const* name) const { return isWholeIn(*replicas, name); }
+  /// Hands so many of the publisher's bytes to the replica, and all that it answers.
+  void take(std::size_t most) {
+    auto const bytes = publisher->toSend();
+    std::size_t const size = std::min(bytes.size(), most);
+    replica->receivedIs(bytes.first(size));
+    publisher->sentIs(size);
+    deliver(*replica, *publisher);
+  }
   /// Moves a record after the other until the condition holds. False if the talk ends before.
   template <class Condition>
   bool until(Condition&& holds) {
@@ -145,6 +157,112 @@ TEST_F(Wholeness, ComesThoughThePublisherNeverStopsChanging) {
   EXPECT_LT(round, 1000u);
 }
 
+// Each time that the reader has taken a few bytes, an instance with its ports is made anew.
+TEST_F(Wholeness, ComesThoughInstancesAreReplacedInTurn) {
+  struct {
+    std::size_t room, taken;
+    unsigned replaced, resting, ports;
+    std::uint64_t most;  // records
+  } const cases[] = {
+      {1, 60, 2, 0, 0, 2000}, {500, 60, 8, 0, 0, 2000}, {1 << 16, 4096, 1, 10, 64, 20000}};
+  for (auto const& each : cases) {
+    SCOPED_TRACE(each.room);
+    auto const build = [&](unsigned i) {
+      instance->mstiConfigDel(Mox::format("Mst%d", i));
+      auto const msti = instance->mstiConfigIs(Mox::format("Mst%d", i), InstanceId(1));
+      for (unsigned port = 0; port < each.ports; ++port) {
+        msti->mstiPortConfigIs(Mox::format("Et%d", port))->enabledIs(true);
+      }
+    };
+    for (unsigned i = 0; i < each.replaced + each.resting; ++i) build(i);
+    connect({.room = each.room});
+    for (unsigned turn = 0; !replica->isSynchronized(); ++turn) {
+      take(each.taken);
+      build(turn % each.replaced);
+      ASSERT_LT(replica->counters().received, each.most);
+    }
+    cut();
+    replicas->entityDelAll();
+  }
+}
+
+// They are removed at each moment of a first state, with more or less of it on its way.
+TEST_F(Wholeness, DoesNotComeWithHalfOfWhatHasBeenRemoved) {
+  published->entityDelAll();
+  auto const root = make<Stp::StpiConfig>("Mst");
+  published->entityIs(root);
+  auto const msti = root->mstiConfigIs("Mst1", InstanceId(1));
+  for (std::size_t const room : {1, 1000}) {
+    bool isCutShort = true;
+    for (unsigned moment = 0; isCutShort; ++moment) {
+      SCOPED_TRACE(testing::Message() << room << " bytes of room, moment " << moment);
+      for (int port = 2; port < 10; ++port) {
+        msti->mstiPortConfigIs(Mox::format("Et%d", port))->intPathCostIs(Stp::PathCost(77));
+      }
+      connect({.room = room});
+      for (unsigned i = 0; i < moment; ++i) take(30);
+      isCutShort = !isWhole("Mst");
+      for (int port = 9; port > 1; --port) msti->mstiPortConfigDel(Mox::format("Et%d", port));
+      while (!isWhole("Mst")) take(30);
+      auto const copy = replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1");
+      using Ports = std::remove_cvref_t<decltype(copy->mstiPortConfig())>;
+      for (Ports::IteratorConst at(copy->mstiPortConfig()); at; at.advance()) {
+        EXPECT_EQ(at->intPathCost(), Stp::PathCost(77)) << at->name();
+      }
+      cut();
+      replicas->entityDelAll();
+    }
+  }
+}
+
+// The root that named it first goes, while its text is on its way.
+TEST_F(Wholeness, OfAllThatIsPublishedWaitsForAnOrphanOfARootThatHasGone) {
+  auto const orphan = Stp::configFactory("alone");
+  orphan->bridgeNameIs(std::string(300'000, 'a').c_str());
+  auto const roots = {"first", "second"};
+  for (char const* const leaves : roots) {
+    for (char const* const name : roots) {
+      auto const root = Stp::stpConfigCopyHandlerDirFactory(name);
+      root->copyHandlerIs()->externalDestIs(orphan);
+      published->entityIs(root);
+    }
+    connect({.room = 1});
+    auto const copy = [&]() -> Ptr<Stp::Config> {
+      for (char const* const name : roots) {
+        auto const root = replicaOf<Stp::StpConfigCopyHandlerDir>(name);
+        auto const handler = root ? root->copyHandler() : nullptr;
+        if (handler && handler->externalDest()) return Ptr<Stp::Config>(handler->externalDest());
+      }
+      return nullptr;
+    };
+    EXPECT_TRUE(until([&] { return copy() != nullptr; }));
+    published->entityDel(leaves);
+    EXPECT_TRUE(until([&] { return replica->isSynchronized(); }));
+    ASSERT_TRUE(copy());
+    EXPECT_EQ(copy()->bridgeName(), orphan->bridgeName());
+    cut();
+    replicas->entityDelAll();
+  }
+}
+
+TEST_F(Wholeness, EndsWhenPumpFindsThatThePeerHasLeft) {
+  int sockets[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
+  connect();
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_TRUE(publisher->pump(sockets[0]));
+    EXPECT_TRUE(replica->pump(sockets[1]));
+  }
+  EXPECT_EQ(diary->take(), "+Mst +Vl Vl=whole Mst=whole all ");
+  close(sockets[0]);
+  while (replica->pump(sockets[1])) {
+  }
+  EXPECT_EQ(diary->take(), "not all Mst=part Vl=part ");
+  EXPECT_FALSE(replica->isSynchronized());
+  EXPECT_TRUE(replica->isClosed());
+  close(sockets[1]);
+}
+
 // What cannot be written now is no part of the first state.
 TEST_F(Wholeness, DoesNotWaitForWhatIsHeldDetachedTooLongOrUnpublished) {
   auto const hidden = make<Stp::StpiConfig>("hidden");
@@ -156,13 +274,17 @@ TEST_F(Wholeness, DoesNotWaitForWhatIsHeldDetachedTooLongOrUnpublished) {
   config->portConfigIs("Et1");
   published->entityIs(config);
   connect({.room = 1});
-  EXPECT_TRUE(until([&] { return bool(replicas->entity("Mst")); }));
-  auto const msti = instance->mstiConfig("Mst1");
-  if (auto const adapter = msti->moxNboAttrLogSa(publisher->out())) {
-    adapter->flagsIs(adapter->flags() | Mox::StreamAdapter::outputHold);
-  }
+  // The fixture's reference leads to a port of this one.
+  auto const held = instance->mstiConfig("Mst1")->moxNboAttrLogSaIs(Mox::StreamAdapter::outputHold,
+                                                                    0, publisher->out(), nullptr);
   sync();
   EXPECT_TRUE(replica->isSynchronized());
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+  EXPECT_FALSE(copy->mstiConfig("Mst1")->mstiPortConfig("Et1"));
+  held->flagsIs(0);
+  sync();
+  EXPECT_EQ(copy->stpiPortConfig("Et1")->mstiPortConfig(InstanceId(1)),
+            copy->mstiConfig("Mst1")->mstiPortConfig("Et1"));
   for (char const* const name : {"Mst", "Vl", "bridge"}) EXPECT_TRUE(isWhole(name)) << name;
 
   // A root that is detached is no longer in step, and the others stay whole.
@@ -234,6 +356,70 @@ TEST_F(Relay, SaysOnlyWhatItKnows) {
   settle();
   EXPECT_EQ(there->take(), "Vl=whole Mst=whole all ");
   EXPECT_TRUE(Ptr<Stp::StpiConfig>(copies->entity("Mst"))->mstiConfig("Mst5"));
+}
+
+// It says nothing of its own to the relay's follower, which knows each root by the replica alone.
+TEST_F(Relay, KnowsOfARootThatIsTakenOutAndPutBackWhetherItIsWhole) {
+  bool isCutShort = true;
+  for (unsigned moment = 0; isCutShort; ++moment) {
+    SCOPED_TRACE(moment);
+    connectFollower();
+    connect({.room = 1});
+    auto const move = [&](unsigned records) {
+      for (unsigned i = 0; i < records; ++i) {
+        deliver(*publisher, *replica);
+        sync(*above, *follower);
+        for (char const* const name : {"Mst", "Vl"}) EXPECT_LE(isWholeThere(name), isWhole(name));
+      }
+    };
+    move(moment);
+    isCutShort = !replica->isSynchronized();
+    published->entityDel("Mst");
+    while (replicas->entity("Mst")) move(1);
+    move(moment % 5);
+    published->entityIs(instance);
+    move(100);
+    settle();
+    EXPECT_TRUE(isWholeThere("Mst") && follower->isSynchronized());
+    above = nullptr;
+    follower = nullptr;
+    cut();
+    replicas->entityDelAll();
+    copies->entityDelAll();
+  }
+}
+
+TEST_F(Relay, PassesOnThatItWasCutOffForAWhile) {
+  connectFollower();
+  above = std::make_unique<Connection>(replicas, nullptr, Connection::Options{.room = 1});
+  follower = std::make_unique<Connection>(nullptr, copies);
+  connect();
+  settle();
+  there->take();
+  // Its log to the follower is full all the time.
+  replicaOf<Stp::StpiConfig>("Vl")->stpiPortConfigIs("Et1");
+  EXPECT_FALSE(above->hasRoom());
+  connect();
+  sync();
+  EXPECT_TRUE(replica->isSynchronized());
+  EXPECT_EQ(there->take(), "");
+  settle();
+  EXPECT_EQ(there->take(), "not all Mst=part Vl=part Vl=whole Mst=whole all ");
+}
+
+TEST_F(Relay, ThatTakesOverMovesTheRootsToADirectoryOfItsOwn) {
+  connect();
+  sync();
+  cut();
+  connectFollower();
+  settle();
+  EXPECT_FALSE(follower->isSynchronized() || isWholeThere("Mst"));
+  auto const own = make<Mox::Dir>("own");
+  for (char const* const name : {"Mst", "Vl"}) own->entityIs(replicas->entityDel(name));
+  above = std::make_unique<Connection>(own, nullptr);
+  follower = std::make_unique<Connection>(nullptr, copies);
+  settle();
+  EXPECT_TRUE(follower->isSynchronized() && isWholeThere("Mst") && isWholeThere("Vl"));
 }
 
 TEST_F(Relay, ThatStartsAnewAndWaitsTakesNothingFromItsFollower) {

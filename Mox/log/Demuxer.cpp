@@ -34,6 +34,7 @@ class Demuxer::Parts final : public Log {
   void entityEnds(Binding& binding) override { lifetimes.end(binding); }
   void wholenessChanged(Binding& binding) override { wholeness.changed(binding); }
   Ptr<FirstState> firstState(Binding const& root) override { return wholeness.firstState(root); }
+  Ptr<FirstState> lateState(Binding const& holder) override { return wholeness.late(holder); }
   void attach(Binding& binding) override {
     Entity& entity = *binding.entity();
     if (Binding* const other = table.binding(entity)) lifetimes.detach(*other);

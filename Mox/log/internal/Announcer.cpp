@@ -33,7 +33,8 @@ Entity* Announcer::nameTarget(Binding const& holder, Entity& target, Ptr<FirstSt
     bool const isAlone = named ? !named->isRefused && !table_.placeOf(target) : !target.parent();
     if (!isAlone || !target.fwkType()->table().make) return &target;
     if (Entity* const awaited = nameArguments(holder, target, of)) return awaited;
-    named = &writeOrphan(target, table_.ownFlags(holder), holder.msgChannelEntry(), of);
+    named = &writeOrphan(target, table_.ownFlags(holder), holder.msgChannelEntry(),
+                         of ? of : wholeness_.late(holder));
   }
   return named->isDirectory() ? &target : nullptr;
 }
@@ -49,7 +50,12 @@ Entity* Announcer::nameArguments(Binding const& holder, Entity& entity, Ptr<Firs
 Entity* Announcer::writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
                                   Entity& target, Ptr<FirstState> const& of) {
   if (Entity* const awaited = nameTarget(binding, target, of)) return awaited;
-  writer_.writeReference(binding, attribute, key, table_.named(target)->entityId());
+  Binding const& named = *table_.named(target);
+  // No root announces an orphan, so what is owed of it belongs to those that refer to it.
+  Debts* const owed = target.parent() || !named.isAnnouncer() ? nullptr : named.debts();
+  if (owed && owed->isLinked() && !owed->firstState)
+    owed->firstState = of ? of : wholeness_.late(binding);
+  writer_.writeReference(binding, attribute, key, named.entityId());
   return nullptr;
 }
 

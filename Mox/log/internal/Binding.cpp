@@ -152,8 +152,12 @@ void Binding::owe(MoxAttr const& attribute, void const* key) {
     return debts.queue();
   }
   CollectionDebt& debt = debts.ensureCollection(attribute, collection(attribute));
-  debt.owe(key);
-  if (isAnnouncer()) debt.limitRemovals();
+  KeyDebt& owed = debt.owe(key);
+  if (!isAnnouncer()) return;
+  if (!owed.firstState && attribute.kind != MoxAttr::Kind::values) {
+    owed.firstState = log_->lateState(*this);
+  }
+  debt.limitRemovals();
 }
 
 void Binding::oweAll(Ptr<FirstState> const& firstState) {
@@ -224,10 +228,15 @@ void Binding::flowInDelIfEmpty() {
   if (flowIn_ && flowIn_->empty()) flowIn_ = nullptr;
 }
 
-void Binding::confirm(MoxAttr const& attribute, void const* key) const {
-  if (!flowIn_ || !key) return;
+KeyMap<KeyEntry>* Binding::inQuestion(MoxAttr const& attribute) const {
+  if (!flowIn_) return nullptr;
   auto const open = flowIn_->transactions.find(attribute.id);
-  if (open != flowIn_->transactions.end()) open->second->inQuestion.del(key);
+  return open == flowIn_->transactions.end() ? nullptr : &open->second->inQuestion;
+}
+
+void Binding::confirm(MoxAttr const& attribute, void const* key) const {
+  if (!key) return;
+  if (KeyMap<KeyEntry>* const keys = inQuestion(attribute)) keys->del(key);
 }
 
 }  // namespace Mox::NboAttrLog

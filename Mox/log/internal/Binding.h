@@ -25,6 +25,8 @@ class Log {
   virtual void wholenessChanged(Binding& binding) = 0;
   /// The first state that begins where all of a root is owed, or null.
   virtual Ptr<FirstState> firstState(Binding const& root) = 0;
+  /// The one that waits for a change of an entity behind the listing, or null.
+  virtual Ptr<FirstState> lateState(Binding const& holder) = 0;
   /// Takes on a binding that is on no log, in place of the one that its entity has here.
   virtual void attach(Binding& binding) = 0;
   virtual void detach(Binding& binding) = 0;
@@ -153,6 +155,8 @@ class Binding final : public StreamAdapter {
   FlowIn* flowIn() const { return flowIn_.get(); }
   FlowIn& ensureFlowIn();
   void flowInDelIfEmpty();
+  /// The keys that a closing marker is to sweep, or null.
+  KeyMap<KeyEntry>* inQuestion(MoxAttr const& attribute) const;
   /// No closing marker is to sweep the key.
   void confirm(MoxAttr const& attribute, void const* key) const;
 

@@ -58,9 +58,7 @@ void CollectionDebt::limitRemovals() {
   if (!owesManyRemovals()) return;
   for (MapIterator at(keys); at; at.advance()) {
     void const* const key = keys.keyOf(*at.member());
-    if (members.find(key)) continue;
-    if (Ptr<FirstState> const& awaiting = keys[key]->firstState) firstState = awaiting;
-    keys.del(key);
+    if (!members.find(key)) keys.del(key);
   }
   oweWalk();
 }
@@ -126,7 +124,12 @@ void Debts::clear() {
 void Debts::leaveFirstState() {
   firstState = nullptr;
   for (SettingDebt& debt : settings) debt.firstState = nullptr;
-  for (auto const& debt : collections) debt->firstState = nullptr;
+  for (auto const& debt : collections) {
+    debt->firstState = nullptr;
+    for (MapIterator at(debt->keys); at; at.advance()) {
+      static_cast<KeyDebt&>(*at.member()).firstState = nullptr;
+    }
+  }
 }
 
 Ptr<FirstState> Debts::awaitedBy() const {

@@ -82,8 +82,7 @@ class KeyDebt final : public KeyEntry, public Link {
   /// Not the state of the key is owed, but the request that the peer writes it again. Its record
   /// named this entity, which had ended here before the peer could hear of that.
   EntityId lostId = 0;
-  /// The directory's, which waits for the removal of a root that was not whole.
-  Ptr<FirstState> firstState;
+  Ptr<FirstState> firstState;  // that waits for it
 
  private:
   CollectionDebt& of_;

@@ -16,6 +16,7 @@ struct Word : Link {
   EntityId const of;
   Chain<Word>& due;                 // of those that it may be time for
   FirstState* unwritten = nullptr;  // null once nothing of it is owed any more
+  unsigned late = 0;                // what has joined that since it was listed
 };
 
 /// The first state of a root, or of the directory, on its way to the peer. Whatever is still owed

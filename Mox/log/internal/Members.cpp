@@ -41,9 +41,15 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
     }
     if (!isHere && !giveWay(owner, attribute, member)) return;
   }
+  Entity* const present = members.entityAt(key);
+  // Nobody has told of it yet, or it would be on the log.
+  bool const isSilent = present && !table_.binding(*present) && !present->moxHadId();
+  KeyMap<KeyEntry> const* const former = owner.inQuestion(attribute);
+  if (isSilent && !owner.isDirectory() && !(former && former->find(key))) {
+    table_.addMade(owner, *present);
+  }
   owner.overwritten(attribute, key);
 
-  Entity* const present = members.entityAt(key);
   // This end has taken it out of the key, and the announcer had not read that.
   bool const hasLeft = !isHere && member.listing == Listing::again &&
                        conflicts_.mayStillApply(owner, attribute, key);

@@ -39,10 +39,13 @@ void Payer::pay() {
 }
 
 Debts* Payer::nextDebts() const {
-  // However many new entities there are, the oldest of each line gets some of the turns.
-  constexpr unsigned share = 64;
-  Debts* const oldest[] = {ledger_.turns.front(), ledger_.awaited.back(), ledger_.announced.back()};
-  Debts* const shared = turns_ % share == 0 ? oldest[turns_ / share % std::size(oldest)] : nullptr;
+  // However many new entities there are, the others get some of the turns, and now and then so does
+  // the oldest of the new ones.
+  unsigned const place = turns_ % 64;
+  Debts* const shared = place % 16 == 1 ? ledger_.turns.front()
+                        : place == 0    ? ledger_.awaited.back()
+                        : place == 32   ? ledger_.announced.back()
+                                        : nullptr;
   for (Debts* const next : {shared, ledger_.awaited.front(), ledger_.announced.front()}) {
     if (next) return next;
   }
@@ -179,6 +182,7 @@ void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool
   if (attribute.kind == MoxAttr::Kind::owned && !(awaited && owed.isExpected)) waiters_.recheck();
   owed.isUnlistedIs(owed.isExpected && (inWalk || owed.isUnlisted()));
   if (owed.isExpected) return;
+  owed.firstState = nullptr;
   // The peer cannot have what the key holds now, and must not go on showing what it held before.
   // The closing marker sees to that, unless the key was owed: the peer may have written it, then.
   bool const isSwept = inWalk && !attribute.isSingle && !earlier;

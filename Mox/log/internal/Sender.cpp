@@ -60,7 +60,9 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
 [[gnu::noinline]] void Sender::sendKey(Binding& binding, MoxAttr const& attribute, void const* key,
                                        bool isNow) {
   if (binding.isDirectory() && !binding.collection(attribute).find(key)) {
-    return rootLeft(binding, attribute, *static_cast<Name const*>(key), isNow);
+    // It may keep another directory as its parent, and so tell nobody.
+    wholeness_.unlisted(*static_cast<Name const*>(key));
+    waiters_.recheck();
   }
   bool const isOwned = attribute.kind == MoxAttr::Kind::owned;
   Entity* const member = isOwned ? binding.members(attribute).entityAt(key) : nullptr;
@@ -74,14 +76,6 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
   }
   binding.confirm(attribute, key);
   isNow ? writeKey(binding, attribute, key) : oweKey(binding, attribute, key);
-}
-
-void Sender::rootLeft(Binding& directory, MoxAttr const& attribute, Name const& name, bool isNow) {
-  waiters_.recheck();  // it may keep another directory as its parent, and so tell nobody
-  Ptr<FirstState> const awaiting = wholeness_.unlisted(name);
-  isNow ? writeKey(directory, attribute, &name) : oweKey(directory, attribute, &name);
-  CollectionDebt const* const debt = awaiting ? directory.debt(attribute) : nullptr;
-  if (KeyDebt* const owed = debt ? debt->keys[&name] : nullptr) owed->firstState = awaiting;
 }
 
 // Keys that come and go while the peer does not read must not pile up. The announcing end replaces

@@ -31,7 +31,6 @@ class Sender {
  private:
   void send(Binding& binding, MoxAttr const& attribute, void const* key);
   void sendKey(Binding& binding, MoxAttr const& attribute, void const* key, bool isNow);
-  void rootLeft(Binding& directory, MoxAttr const& attribute, Name const& name, bool isNow);
   void writeKey(Binding& binding, MoxAttr const& attribute, void const* key);
   void oweKey(Binding& binding, MoxAttr const& attribute, void const* key);
   void writeText(Binding& binding, MoxAttr const& attribute);

@@ -27,15 +27,28 @@ void Wholeness::listed(Binding& root, Listing listing, Ptr<FirstState> const& of
     ensureWord(root);
     root.oweAll();
   }
-  Word* const pending = of ? word(root) : nullptr;
-  if (!pending) return;
-  awaited_[root.entity()->moxName()] = of;
-  if (pending->unwritten) pending->unwritten->within = of;
+  Word* const pending = word(root);
+  Ptr<FirstState> const all = !pending || of ? of : lateOf(*table_.publisher());
+  if (!pending || !all) return;
+  awaited_[root.entity()->moxName()] = all;
+  if (pending->unwritten) pending->unwritten->within = all;
 }
 
-Ptr<FirstState> Wholeness::unlisted(Name const& name) {
-  auto const found = awaited_.extract(name);
-  return found ? found.mapped() : nullptr;
+Ptr<FirstState> Wholeness::late(Binding const& holder) {
+  if (words_.empty()) return nullptr;
+  for (Ptr<Entity> at(holder.entity()); at; at = at->parent()) {
+    Binding const* const root = table_.named(*at);
+    if (root && root->isRoot()) return lateOf(*root);
+  }
+  return nullptr;
+}
+
+Ptr<FirstState> Wholeness::lateOf(Binding const& root) {
+  constexpr unsigned most = 100;
+  Word* const pending = word(root);
+  if (!pending || pending->late == most) return nullptr;
+  ++pending->late;
+  return pending->unwritten ? Ptr(pending->unwritten) : firstState(root);
 }
 
 Ptr<FirstState> Wholeness::firstState(Binding const& root) {

@@ -20,9 +20,13 @@ class Wholeness {
   void begin();
   /// A root has been announced, as part of the directory's first state or behind it.
   void listed(Binding& root, Listing listing, Ptr<FirstState> const& of);
-  /// The root of that name has left the directory. Returns what waits until the peer has heard that
-  /// or, if the root was whole there, null.
-  Ptr<FirstState> unlisted(Name const& name);
+  /// The root of that name has left the directory.
+  void unlisted(Name const& name) { awaited_.erase(name); }
+  /// The first state of the root that the binding belongs to, for something that has changed behind
+  /// the listing. Were the word to come before that is written, the peer might still have a member
+  /// that is gone, or half of a target. It is null if the peer knows that the root is whole, and
+  /// where too much has changed: a publisher that never rests must not put the word off for ever.
+  Ptr<FirstState> late(Binding const& holder);
   /// The whole state of a root, or of the directory, is owed from the start. Returns null if the
   /// peer knows that it is whole.
   Ptr<FirstState> firstState(Binding const& root);
@@ -52,6 +56,7 @@ class Wholeness {
   static void interrupted(Dir& replicas);
 
  private:
+  Ptr<FirstState> lateOf(Binding const& root);
   /// Null unless the peer is still to hear of it.
   Word* word(Binding const& root) {
     auto const found = words_.find(root.entityId());
