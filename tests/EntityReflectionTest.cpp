@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <thread>
 
 #include "Mox/entity/Dir.h"
 #include "Stp/StpConfig.h"
@@ -590,6 +591,19 @@ TEST_F(Reflection, TellsDirectoriesOfOneNameApartByTheRestOfTheWay) {
     EXPECT_EQ(outcome([&] { return read(text)->name(); }),
               std::string("Mox::RangeException: more than one entity fits: ") + text);
   }
+}
+
+TEST_F(Reflection, PassesByWhatAnotherThreadKeepsUnderTheSameNames) {
+  Mox::VFPtrInterface::enableThreadSafePointers = true;
+  dir_->entityIs(instance_);
+  std::thread([] {
+    char const* const way = "Entity('reflected', 'Mst')";
+    EXPECT_THROW(Mox::strepToValue<Ptr<Entity>>(way), Mox::RangeException);
+    Ptr<Dir> const own = make<Dir>("reflected");
+    own->entityIs(make<StpiConfig>("Mst"));
+    EXPECT_NO_THROW(EXPECT_EQ(Mox::strepToValue<Ptr<Entity>>(way), own->entity("Mst")));
+  }).join();
+  Mox::VFPtrInterface::enableThreadSafePointers = false;
 }
 
 TEST_F(Reflection, NamesAttributesAndTakesALiteralForText) {

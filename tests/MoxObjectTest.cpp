@@ -6,6 +6,7 @@
 
 #include "Mox/entity/Dir.h"
 #include "Mox/type/Type.h"
+#include "tests/Traced.h"
 
 namespace Mox {
 namespace {
@@ -97,8 +98,9 @@ TEST_F(MoxObject, EndsOnceWhateverItsListenersDo) {
   EXPECT_EQ(destroyed_, 2);
 }
 
-TEST_F(MoxObject, CountsAcrossThreadsWhenAsked) {
+TEST_F(MoxObject, CountsAndTracesAcrossThreadsWhenAsked) {
   VFPtrInterface::enableThreadSafePointers = true;
+  test::Traced const traced;
   String8 const text = "shared";
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i) {
@@ -106,7 +108,9 @@ TEST_F(MoxObject, CountsAcrossThreadsWhenAsked) {
       for (int n = 0; n < 100000; ++n) {
         Ptr<Probe> const taken = probe_;
         String8 const copy = text;
-        if (n % 16 == 0) make<Dir>("a thread's own");
+        if (n % 16 != 0) continue;
+        make<Dir>("a thread's own");
+        trace("line");
       }
     });
   }
@@ -114,6 +118,7 @@ TEST_F(MoxObject, CountsAcrossThreadsWhenAsked) {
   VFPtrInterface::enableThreadSafePointers = false;
   EXPECT_EQ(probe_->references(), 1u);
   EXPECT_EQ(text, "shared");
+  EXPECT_EQ(traced.view().size(), 4 * 100000 / 16 * std::string_view("line\n").size());
 }
 
 TEST(MoxPtr, CountsNothingOnUncountedTypes) {

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <sstream>
 
-#include "Mox/base/Exception.h"
+#include "Mox/base/Text.h"
 
 namespace Mox {
 
@@ -15,8 +15,15 @@ static std::ostream* streamFor(bool isLive) { return isLive ? traceStream : cove
 
 void traceStreamIs(std::ostream* stream) { traceStream = stream; }
 
+// Threads that trace into one stream take turns, line by line; a stream may itself trace.
+static void writeLine(std::ostream& stream, String8 const& line) {
+  static auto* const lock = new std::recursive_mutex;  // never destroyed, as below
+  std::lock_guard const guard(*lock);
+  stream << line << std::endl;
+}
+
 void trace(String8 const& text) {
-  if (traceStream) *traceStream << text << std::endl;
+  if (traceStream) writeLine(*traceStream, text);
 }
 
 TraceFacility& TraceFacility::named(String8 const& name) {
@@ -45,8 +52,8 @@ void traceHelper(TraceFacility const& facility, char const* name, std::ostringst
                  char const* function) {
   std::ostream* const stream = streamFor(isLive);
   if (!stream) return;
-  *stream << facility.name() << ' ' << level << ' ' << file << ':' << line << ' ' << function << ' '
-          << name << ": " << text.view() << std::endl;
+  writeLine(*stream, format("%s %u %s:%u %s %s: %s", facility.name(), level, file, line, function,
+                            name, text.view()));
 }
 
 }  // namespace Mox

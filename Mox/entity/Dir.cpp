@@ -1,6 +1,7 @@
 #include "Mox/entity/Dir.h"
 
 #include <mutex>
+#include <thread>
 
 #include "Mox/entity/EntityType.h"
 #include "Mox/entity/internal/Directories.h"
@@ -10,14 +11,19 @@ namespace Mox {
 
 namespace {
 
+struct Made {
+  Dir* directory;
+  std::thread::id by;
+};
+
 // A directory is used by one thread, but every thread that makes or ends one changes their list.
 std::mutex& listLock() {
   static auto* const lock = new std::mutex;
   return *lock;
 }
 
-std::vector<Dir*>& directories() {
-  static auto* const all = new std::vector<Dir*>;
+std::vector<Made>& directories() {
+  static auto* const all = new std::vector<Made>;
   return *all;
 }
 
@@ -26,8 +32,11 @@ std::vector<Dir*>& directories() {
 std::vector<Ptr<Dir>> directoriesNamed(Name const& name) {
   std::vector<Ptr<Dir>> named;
   std::lock_guard const lock(listLock());
-  for (Dir* const dir : directories()) {
-    if (dir->moxName() == name) named.emplace_back(dir);
+  for (auto const& [directory, thread] : directories()) {
+    // That of another thread may change, or end, at any moment.
+    bool const isOurs =
+        !VFPtrInterface::enableThreadSafePointers || thread == std::this_thread::get_id();
+    if (isOurs && directory->moxName() == name) named.emplace_back(directory);
   }
   return named;
 }
@@ -38,15 +47,18 @@ constinit MoxAttr const Dir::moxRows[] = {
 constinit TypeTable const Dir::moxTable = {
     "Mox::Dir", TypeTable::Kind::entity, sizeof(Dir), &Entity::moxTable, moxRows, &_fwkType};
 MoxType* Dir::_fwkType() { return typeObject<EntityType<Dir>>(moxTable); }
+// Like those of the models, it joins its base while the library loads: later, threads may read
+// that.
+[[maybe_unused]] static MoxType* const loaded = Dir::_fwkType();
 
 Dir::Dir(Name name) : Entity(std::move(name)) {
   std::lock_guard const lock(listLock());
-  directories().push_back(this);
+  directories().push_back({this, std::this_thread::get_id()});
 }
 
 Dir::~Dir() {
   std::lock_guard const lock(listLock());
-  std::erase(directories(), this);
+  std::erase_if(directories(), [this](Made const& made) { return made.directory == this; });
 }
 
 void Dir::entityIs(Ptr<Entity> const& given) {

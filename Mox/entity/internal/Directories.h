@@ -4,7 +4,8 @@
 
 namespace Mox {
 
-/// The directories of the process that have this name. The path to an entity starts at one.
+/// The directories of that name: those that the calling thread has made or, where the process has
+/// not prepared for a second thread, all. The path to an entity starts at one.
 std::vector<Ptr<Dir>> directoriesNamed(Name const& name);
 
 }  // namespace Mox
