@@ -54,6 +54,7 @@ TEST(GeneratedCode, KeepsEveryLimit) {
   EXPECT_EQ(outcome([&] { return Mox::valueToStrep(limited->lapsInc(1)); }),
             "Mox::RangeException: Limited::laps < 1 or > Limited::most not allowed");
   EXPECT_EQ(limited->laps(), 3);
+  EXPECT_THROW(limited->shareIs(std::numeric_limits<double>::quiet_NaN()), Mox::RangeException);
   limited->costIs(Stp::PathCost(10));
   EXPECT_THROW(limited->costIs(Stp::PathCost(11)), Mox::RangeException);
   EXPECT_EQ(limited->state(), Stp::PortState::forwarding);

@@ -254,7 +254,7 @@ TEST_F(ModelCompiler, WritesHeadersForPeopleAndOnlyItsOwn) {
                     "entity Port : Used::Device\n"
                     "  # Who may talk.\n"
                     "  enum Duplex: half, full\n"
-                    "  # As agreed with the other end.\n"
+                    "  # As agreed with the other end. \\ \n"
                     "  Duplex duplex\n"
                     "  Hand::Mode mode = 2\n"),
             "");

@@ -56,7 +56,7 @@ using Passed =
 
 template <class T>
 constexpr bool within(T const& value, std::type_identity_t<T> low, std::type_identity_t<T> high) {
-  return !(value < low) && !(high < value);
+  return low <= value && value <= high;  // NaN is nowhere
 }
 
 /// A field of the bits `low` to `high` of a number; bit 0 is the lowest.

@@ -274,6 +274,8 @@ syntax::File syntax::parse(std::string const& path, std::string const& text) {
     Place const place{path, ++number};
     std::size_t const start = source.find_first_not_of(" \t");
     if (start != std::string::npos && source[start] == '#') {
+      // A backslash at the end would take the next line of C++ into the comment.
+      source.erase(source.find_last_not_of(" \t\r\f\v\\") + 1);
       comment += "///" + source.substr(start + 1) + "\n";
       continue;
     }
