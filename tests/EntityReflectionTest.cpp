@@ -422,6 +422,7 @@ TEST_F(Reflection, HasTheHandlersOfReactors) {
       if (obj()->enabled()) obj()->enabledIs(false);
     }
     void onMstiPortConfig(Name key) override { heard += key + " "; }
+    void onNotificationException(Mox::AttributeId) override { heard += "failure "; }
     String8 heard;
   };
   auto const tree = make<MstiConfig>("Mst1", InstanceId(1));
@@ -444,6 +445,9 @@ TEST_F(Reflection, HasTheHandlersOfReactors) {
   watch->isHeldBackIs(false);
   EXPECT_EQ(reports_->take(), "259, 386, 387 'Et1', ");
   EXPECT_EQ(watch->heard, "");
+  reports_->then = [] { throw 1; };  // once
+  EXPECT_EQ(change(), "mark priority failure enabled enabled Et1 ");
+  EXPECT_EQ(reports_->take(), "259, 386, 386, 387 'Et1', ");
   reports_->then = [&] { watch->notifierIs(nullptr); };
   tree->enabledIs(true);
   EXPECT_EQ(reports_->take() + watch->heard.data(), "386, ") << "a handler relies on its entity";

@@ -80,14 +80,21 @@ bool GenericIfEntity::moxOnAttribute(AttributeId id, std::uint8_t* count) {
 void GenericIfEntity::heard(AttributeId id, void const* key) {
   if (id == Entity::zeroReferences) return onZeroReferences();
   Entity const* const entity = adapter_->notifier();
-  reportOrNote(id, key);
-  if (adapter_->notifier() != entity) return;  // the client has moved the wrapper
-  struct Handled {
-    ~Handled() { current = outer; }
-    AttributeId& current;
-    AttributeId const outer;
-  } const handled{handled_, std::exchange(handled_, id)};
-  changed(id, key);
+  std::exception_ptr failure;  // of the client; the handler is called all the same
+  try {
+    reportOrNote(id, key);
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  if (adapter_->notifier() == entity) {  // else the client has moved the wrapper
+    struct Handled {
+      ~Handled() { current = outer; }
+      AttributeId& current;
+      AttributeId const outer;
+    } const handled{handled_, std::exchange(handled_, id)};
+    changed(id, key);
+  }
+  if (failure) std::rethrow_exception(failure);
 }
 
 void GenericIfEntity::changed(AttributeId id, void const*) {
