@@ -48,7 +48,8 @@ TEST(MoxText, IntegersKeepTheirLowBits) {
 
 TEST(MoxText, DoublesReadBackExactly) {
   double const infinity = std::numeric_limits<double>::infinity();
-  for (double const value : {0.0, 0.1, 1.0 / 3, -1e300, 5e-324, 1.7976931348623157e308, infinity}) {
+  for (double const value : {0.0, 0.1, 1.0 / 3, -2.88437224072791e+26, -1e300, 5e-324,
+                             1.7976931348623157e308, infinity}) {
     EXPECT_EQ(strepToValue<double>(valueToStrep(value)), value);
   }
   EXPECT_TRUE(std::signbit(strepToValue<double>(valueToStrep(-0.0))));

@@ -1,7 +1,11 @@
 #include "Mox/base/Text.h"
 
+#include <locale.h>
+#include <stdlib.h>
+
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <string>
 
 namespace Mox {
@@ -39,7 +43,14 @@ Real readReal(String8::IteratorConst& at, String8::IteratorConst const& end) {
   Real value = 0;
   auto const result = std::from_chars(rest.data(), rest.data() + rest.size(), value);
   if (result.ec != std::errc()) expected("a number", at);
-  at.indexIs(at.index() + static_cast<std::size_t>(result.ptr - rest.data()));
+  auto const length = static_cast<std::size_t>(result.ptr - rest.data());
+  at.indexIs(at.index() + length);
+  // For a double the standard library may multiply in the wide registers of 32-bit x86, which round
+  // a product beyond 64 bits once too often.
+  if (std::is_same_v<Real, double> && std::abs(value) >= 0x1p64) {
+    static locale_t const plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    return strtod_l(std::string(rest.substr(0, length)).c_str(), nullptr, plain);
+  }
   return value;
 }
 
