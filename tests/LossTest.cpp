@@ -450,6 +450,23 @@ TEST_F(Loss, AReferenceToADetachedTargetGoesWhenThatLeavesTheTree) {
 }
 
 // The replica gives its owed removal up for the publisher's next member, which is gone again.
+// The publisher holds back what the instance writes, and with it the end of the port. It refuses
+// the reference meanwhile, and cannot say why.
+TEST_F(Loss, AReferenceToWhatHasEndedWaitsUntilTheReplicaHearsOfThat) {
+  instance->stpiPortConfigIs("Et1");
+  start();
+  Adapter* const owner = publisher->streamDemuxer().adapter(*instance->mstiConfig("Mst1"));
+  owner->flagsIs(Adapter::outputHold);
+  instance->mstiConfig("Mst1")->mstiPortConfigDel("Et1");
+  instanceCopy()->stpiPortConfig("Et1")->mstiPortConfigIs(
+      InstanceId(1), instanceCopy()->mstiConfig("Mst1")->mstiPortConfig("Et1"));
+  sync();
+  owner->flagsIs(0);
+  sync();
+  EXPECT_TRUE(instance->stpiPortConfig("Et1")->mstiPortConfig(InstanceId(1)));
+  expectInStep();
+}
+
 TEST_F(Loss, AMemberThatAReplicaListsAfterItsRemovalIsBackAtBothEnds) {
   connect({}, narrow);
   sync();

@@ -60,8 +60,8 @@ class Demuxer::Parts final : public Log {
   Members members{table, waiters, conflicts, wholeness, notes, lifetimes, remover};
   Sweeper sweeper{table, conflicts, remover};
   RecordReader reader{table, demuxer_.counters_};
-  Receiver receiver{table,   conflicts, wholeness,          notes, remover, members,
-                    sweeper, reader,    demuxer_.peerName()};
+  Receiver receiver{table,   waiters, conflicts, wholeness, notes,
+                    remover, members, sweeper,   reader,    demuxer_.peerName()};
   Dispatcher dispatcher{table, conflicts, notes, lifetimes, receiver, demuxer_.counters_};
   Answerer answerer{reader, sender};
 };

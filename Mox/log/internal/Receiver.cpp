@@ -258,7 +258,7 @@ void Receiver::receiveSyncMode(Binding& binding, In& in) {
 
 void Receiver::receiveRepeat(Binding& binding, In& in) {
   MoxAttr const& attribute = reader_.attribute(binding, static_cast<AttributeId>(in.nextU32()));
-  in.nextEntityId();  // the lost one, whose end the peer tells by itself
+  EntityId const lostId = in.nextEntityId();
   bool const namesEntities = attribute.kind == Kind::references || attribute.kind == Kind::owned;
   if (!namesEntities || binding.isAnnouncer() ||
       binding.has(Binding::readOnly | Binding::outputMuted)) {
@@ -268,7 +268,15 @@ void Receiver::receiveRepeat(Binding& binding, In& in) {
   AnyValue key(keyType);
   reader_.value(keyType, key.get(), in);
   binding.confirm(attribute, key.get());
+  if (conflicts_.prevails(binding, attribute, key.get())) return;  // it has been written since
   binding.owe(attribute, key.get());
+  // The peer tells by itself that the lost one has ended, and may be held up. Until then the same
+  // record would be written, and refused, again and again.
+  if (Binding const* const lost = table_.binding(lostId)) {
+    KeyDebt& debt = *binding.debt(attribute)->keys[key.get()];
+    waiters_.wait(debt, *lost->entity());
+    debt.isExpected = true;
+  }
 }
 
 }  // namespace Mox::NboAttrLog

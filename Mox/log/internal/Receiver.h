@@ -10,10 +10,11 @@ namespace Mox::NboAttrLog {
 /// this end announces the entity, the peer gets the state back that it tried to change.
 class Receiver {
  public:
-  Receiver(Bindings& table, Conflicts& conflicts, Wholeness& wholeness, Notes& notes,
-           Remover& remover, Members& members, Sweeper& sweeper, RecordReader& reader,
+  Receiver(Bindings& table, Waiters& waiters, Conflicts& conflicts, Wholeness& wholeness,
+           Notes& notes, Remover& remover, Members& members, Sweeper& sweeper, RecordReader& reader,
            String8 const& peerName)
       : table_(table),
+        waiters_(waiters),
         conflicts_(conflicts),
         wholeness_(wholeness),
         notes_(notes),
@@ -57,6 +58,7 @@ class Receiver {
   void receiveRepeat(Binding& binding, In& in);
 
   Bindings& table_;
+  Waiters& waiters_;
   Conflicts& conflicts_;
   Wholeness& wholeness_;
   Notes& notes_;
