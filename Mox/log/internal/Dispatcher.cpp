@@ -26,17 +26,20 @@ void Dispatcher::dispatch(std::span<unsigned char const> record) {
 }
 
 void Dispatcher::route(MsgHeader const& header, In& in) {
-  switch (header.attribute) {
-    case receivedId:
-      return conflicts_.peerReceivedIs(in.nextU64());
-    case orphanId:
-      return receiver_.receiveSections(header, in);
-    case keptId:
-      return lifetimes_.peerKeeps(header.entity);
-    case Entity::zeroReferences:
-      return static_cast<Ending>(header.detail) == Ending::refused
-                 ? lifetimes_.peerRefused(header.entity)
-                 : lifetimes_.peerEnded(header.entity);
+  // Nearly every record is about an attribute with a higher number.
+  if (header.attribute <= keptId) {
+    switch (header.attribute) {
+      case receivedId:
+        return conflicts_.peerReceivedIs(in.nextU64());
+      case orphanId:
+        return receiver_.receiveSections(header, in);
+      case keptId:
+        return lifetimes_.peerKeeps(header.entity);
+      case Entity::zeroReferences:
+        return static_cast<Ending>(header.detail) == Ending::refused
+                   ? lifetimes_.peerRefused(header.entity)
+                   : lifetimes_.peerEnded(header.entity);
+    }
   }
   Ptr<Binding> const binding(header.entity == directoryId ? table_.replicator()
                                                           : table_.binding(header.entity));

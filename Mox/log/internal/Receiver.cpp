@@ -66,7 +66,8 @@ inline void Receiver::apply(Binding& binding, MoxAttr const& attribute, void con
 void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
   // Nearly every record is that of a setting.
   MoxAttr const* const row = binding.table().find(header.attribute);
-  if (row && row->isSent() && !row->isCollection() && !binding.isDirectory()) {
+  if (row && row->isSent() && !row->isCollection() && !binding.isDirectory() &&
+      header.role != Role::member) {
     return receiveSetting(binding, *row, in);
   }
   receiveOther(binding, header, in);
@@ -83,6 +84,11 @@ void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
       return receiveRepeat(binding, in);
   }
   auto const [attribute, isRemoval, fromId] = reader_.subject(binding, header.attribute, in);
+  // The peer's model may have a collection under that number. It hears that the member is refused,
+  // or it would send what that holds, be told that nobody knows it, and announce it anew.
+  if (header.role == Role::member && attribute.kind != Kind::owned) {
+    throwRangeException(format("an announcement for %s, which has no members", attribute.name));
+  }
   if (attribute.kind == Kind::local) return;  // it has no place on a log, though a peer may send it
   if (binding.isDirectory() && !isRemoval) {
     throwRangeException("a directory's entries come with their types");
