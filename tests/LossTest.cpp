@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "Stp/StpCopy.h"
 #include "tests/Heap.h"
 #include "tests/LogFixture.h"
 #include "tests/Traced.h"
@@ -464,6 +465,28 @@ TEST_F(Loss, AReferenceToWhatHasEndedWaitsUntilTheReplicaHearsOfThat) {
   owner->flagsIs(0);
   sync();
   EXPECT_TRUE(instance->stpiPortConfig("Et1")->mstiPortConfig(InstanceId(1)));
+  expectInStep();
+}
+
+// The replica holds back that an instance has ended there. The publisher goes on with a member of
+// it, and with others that are made with a reference to it.
+TEST_F(Loss, WhatComesForAnEntityThatHasEndedIsAnsweredBehindThatEnd) {
+  auto const handlers = Stp::stpConfigCopyHandlerDirFactory("handlers");
+  published->entityIs(handlers);
+  start();
+  Adapter* const owner = replica->streamDemuxer().adapter(*instanceCopy());
+  owner->flagsIs(Adapter::outputHold);
+  instanceCopy()->mstiConfigDel("Mst1");
+  auto const ended = instance->mstiConfig("Mst1");
+  ended->mstiPortConfigIs("Et2");
+  sync();
+  auto const handler = handlers->copyHandlerIs();
+  handler->postAttributeCopyEnq(ended, nullptr, "", "");
+  sync();
+  handler->externalDestIs(make<Cli::Session::PostCopyAttribute>("", 0, ended, nullptr, "", ""));
+  sync();
+  owner->flagsIs(0);
+  sync();
   expectInStep();
 }
 

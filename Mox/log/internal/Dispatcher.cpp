@@ -62,7 +62,8 @@ void Dispatcher::refuse(MsgHeader const& header, std::span<unsigned char const> 
   // The id stands last in an announcement.
   EntityId const id = In(payload.last(sizeof(EntityId))).nextEntityId();
   table_.peerGave(id, counters_.received);
-  notes_.unknown(id, lacksOwner ? Ending::ended : Ending::refused);
+  lacksOwner ? notes_.unknown(id, Ending::ended, header.entity)
+             : notes_.unknown(id, Ending::refused);
 }
 
 }  // namespace Mox::NboAttrLog

@@ -215,7 +215,7 @@ void Members::targetIsLost(Binding& owner, MoxAttr const& attribute, Announcemen
   if (!owner.isOnLog()) return;
   EntityId const target = member.arguments.unknownId();
   notes_.unknown(target);
-  notes_.unknown(member.id);
+  notes_.unknown(member.id, Ending::ended, target);
   if (owner.isAnnouncer()) {
     owner.oweAnswer(attribute, member.key(), member.bytes, target ? target : member.id);
   } else if (conflicts_.prevails(owner, attribute, member.key())) {
@@ -302,7 +302,7 @@ void Members::receiveOrphan(Announcement const& orphan) {
   }
   if (EntityId const target = orphan.arguments.unknownId()) {
     notes_.unknown(target);
-    return notes_.unknown(orphan.id);
+    return notes_.unknown(orphan.id, Ending::ended, target);
   }
   Ptr<Entity> const entity =
       orphan.type.make(orphan.arguments.name(), orphan.arguments.others().data());

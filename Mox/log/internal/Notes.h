@@ -18,8 +18,11 @@ class Notes {
   void ended(Binding const& binding);
   /// The same for an entity that may be announced again before the note has had its turn.
   void detached(Binding const& binding);
-  /// This end has no entity under an id that the peer has written.
-  void unknown(EntityId id, Ending why = Ending::ended) { add(id, why); }
+  /// This end has no entity under an id that the peer has written. If that is because another one
+  /// has ended, the peer hears of that `reason` first, or it would only write the id anew.
+  void unknown(EntityId id, Ending why = Ending::ended, EntityId reason = 0) {
+    if (Note* const note = add(id, why)) note->ownerId = reason;
+  }
   /// A local change of the key comes after the announcement with that id, which is passed over. The
   /// peer is to hear of the change first, or it would announce its member once more.
   void overruled(EntityId id, Binding const& owner, MoxAttr const& attribute, void const* key);
