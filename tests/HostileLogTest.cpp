@@ -77,6 +77,14 @@ class HostileLog : public LogTest {
   Ptr<Stp::StpiStatus> status;
 };
 
+Bytes const greeting =
+    number(Mox::NboAttrLog::magic, 4) + number(Mox::NboAttrLog::formatVersion, 4);
+
+/// A part of an announcement with its type.
+Bytes section(int kind, Bytes const& content) {
+  return number(static_cast<unsigned>(kind), 1) + number(content.size(), 4) + content;
+}
+
 TEST_F(HostileLog, RefusesBadRecordsAndAppliesTheGoodOneBehindThem) {
   connect();
   sync();
@@ -85,9 +93,6 @@ TEST_F(HostileLog, RefusesBadRecordsAndAppliesTheGoodOneBehindThem) {
   std::uint64_t const modesId = id(*modes);
   std::uint64_t const settingsId = id(*instance->stpiPortConfig("Et1"));
   std::uint64_t const newId = 4002 | 3;
-  auto const section = [](int kind, Bytes const& content) {
-    return number(static_cast<unsigned>(kind), 1) + number(content.size(), 4) + content;
-  };
   Bytes const stpi = section(1, text("Stp::StpiConfig"));
   struct {
     char const* what;
@@ -321,8 +326,6 @@ TEST_F(HostileLog, ClosingMarkersWithoutOpeningOnesSweepNothing) {
 }
 
 TEST_F(HostileLog, BrokenFramingEndsTheConnection) {
-  Bytes const greeting =
-      number(Mox::NboAttrLog::magic, 4) + number(Mox::NboAttrLog::formatVersion, 4);
   struct {
     char const* what;
     Bytes bytes;
@@ -456,7 +459,6 @@ TEST_P(DamagedLog, DoesNoHarm) {
   talk();
   change(*published);
   talk();
-  Bytes const greeting(toReplica.begin(), toReplica.begin() + 8);
   std::vector<Bytes> const said[] = {split(Bytes(toReplica.begin() + 8, toReplica.end())),
                                      split(Bytes(toPublisher.begin() + 8, toPublisher.end()))};
   ASSERT_GT(said[0].size(), 70u);
@@ -518,6 +520,29 @@ TEST_F(HostileLog, AFollowerSweepsNothing) {
   publisher->receivedIs(record(modesId, 135, number(2, 4)) + record(modesId, 135, number(1, 4)));
   EXPECT_TRUE(modes->portMode()["k"]);
   EXPECT_EQ(publisher->counters().refused, 4u);
+}
+
+// It lists the publisher's entity as a member of its own root. Were it moved there, nobody else
+// would get it, and its removal would clear its mark.
+TEST_F(HostileLog, APeerThatTheFlagsKeepOutNeitherMovesNorMarks) {
+  auto const alone = make<Stp::MstiPortConfig>("alone");
+  alone->isNondestructingIs(true);
+  instance->stpiPortConfig("Et1")->mstiPortConfigIs(Stp::InstanceId(2), alone);
+  Connection end(published, replicas, {.flags = Mox::StreamAdapter::readOnlyRemote});
+  written(end);
+  std::uint64_t const id = fromPeer(alone->entityId(end.out())), root = 4003, msti = 4007;
+  end.receivedIs(greeting +
+                 record(1, 136,
+                        section(1, text("Stp::StpiConfig")) + section(3, text("theirs")) +
+                            section(4, number(root, 8)),
+                        151) +
+                 record(root, 259, text("Mst1") + number(1, 2) + number(msti, 8), 151) +
+                 record(msti, 387, text("alone") + number(id, 8), 151));
+  EXPECT_FALSE(alone->parent());
+  EXPECT_EQ(end.counters().refused, 1u);
+  end.receivedIs(record(id, 5, {}) + record(msti, -387, text("alone")));
+  EXPECT_TRUE(alone->isNondestructing());
+  alone->isNondestructingIs(false);
 }
 
 }  // namespace

@@ -19,6 +19,11 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   if (differs && !isStale && (!isHere || isOwn(member.id))) {
     throwRangeException("an announcement under the id of another entity");
   }
+  // Only what this end has put into an owner of the peer is the peer's to move.
+  if (known && !isHere && isOwn(member.id) && known->has(Binding::readOnlyRemote) &&
+      (isReserved(known->ownerId) || isOwn(known->ownerId))) {
+    throwRangeException("an announcement that would move what takes no changes");
+  }
 
   // The order counts. A member that the peer could not know stays, whatever else is wrong with the
   // peer's. One that cannot be made is not made, whoever prevails. Only what is left may lose
