@@ -543,6 +543,18 @@ TEST_F(HostileLog, APeerThatTheFlagsKeepOutNeitherMovesNorMarks) {
   end.receivedIs(record(id, 5, {}) + record(msti, -387, text("alone")));
   EXPECT_TRUE(alone->isNondestructing());
   alone->isNondestructingIs(false);
+
+  // This one stands there because its publisher has put it there.
+  auto const own =
+      replicaOf<Stp::StpiConfig>("theirs")->mstiConfig("Mst1")->mstiPortConfigIs("own");
+  own->isNondestructingIs(true);
+  written(end);
+  end.receivedIs(record(0, 138, number(999, 8)) +
+                 record(fromPeer(own->entityId(end.out())), 5, {}) +
+                 record(msti, -387, text("own")));
+  EXPECT_FALSE(own->parent());
+  EXPECT_TRUE(own->isNondestructing());
+  own->isNondestructingIs(false);
 }
 
 }  // namespace

@@ -30,12 +30,16 @@ class MOX_API MapMember : public PtrInterface {
   /// Of an entity, in a directory or out of it. An attribute log sets it.
   Arrival moxArrival() const { return arrival_; }
   void moxArrivalIs(Arrival arrival) { arrival_ = arrival; }
+  /// The same, and the peer could write to it. So its non-destructing mark may come from there.
+  bool moxWasShared() const { return wasShared_; }
+  void moxWasSharedIs(bool wasShared) { wasShared_ = wasShared; }
 
  private:
   friend class HashMapGeneric;
   bool isNew_ : 1 = false;
   bool hadId_ : 1 = false;
   Arrival arrival_ : 2 = Arrival::own;
+  bool wasShared_ : 1 = false;
   MapMember* fwkHmNext_ = nullptr;
 };
 

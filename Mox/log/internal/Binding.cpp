@@ -108,7 +108,10 @@ void Binding::logHasEnded() {
 }
 
 void Binding::idIs(EntityId id) {
-  if (id_) entity()->moxHadIdIs(true);
+  if (id_) {
+    entity()->moxHadIdIs(true);
+    if (!has(readOnlyRemote)) entity()->moxWasSharedIs(true);
+  }
   dropDebts();
   flowIn_ = nullptr;
   id_ = id;

@@ -144,7 +144,7 @@ void Lifetimes::letGo(Entity& copy) {
   if (!isAbandoned(copy)) return;
   Ptr<Entity> const held(&copy);
   forMembers(copy, [this](Entity& member) { letGo(member); });
-  copy.isNondestructingIs(false);
+  if (copy.moxWasShared()) copy.isNondestructingIs(false);
 }
 
 }  // namespace Mox::NboAttrLog
