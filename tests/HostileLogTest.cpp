@@ -317,6 +317,21 @@ TEST_F(HostileLog, CountsOnlyIdsThatWereNeverGiven) {
   }
 }
 
+TEST_F(HostileLog, AnnouncementsThatWereTooLongLeaveLateRecordsUncounted) {
+  connect();
+  sync();
+  Mox::Name const tooLong(std::string(Mox::NboAttrLog::maxRecord, 'x'));
+  instance->stpiPortConfigIs(tooLong);
+  for (std::uint64_t i = 0; i < replica->counters().received; ++i) {
+    publisher->streamDemuxer().adapter(*instance)->doNotification(258, &tooLong);
+  }
+  std::uint64_t const shortLived = id(*instance->stpiPortConfigIs("Et9"));
+  instance->stpiPortConfigDel("Et9");
+  sync();
+  replica->receivedIs(record(shortLived, 6, {0}));
+  EXPECT_EQ(replica->counters().refused, 0u);
+}
+
 TEST_F(HostileLog, ClosingMarkersWithoutOpeningOnesSweepNothing) {
   connect();
   sync();

@@ -70,7 +70,7 @@ Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void co
   Binding* named = table_.named(member);
   if (Entity* const awaited = nameArguments(owner, member, of)) return awaited;
   if (!named) writeFormerEnd(member);
-  EntityId const id = named ? named->entityId() : table_.newId();
+  EntityId const id = named ? named->entityId() : table_.nextId();
   Listing const listing = !named                        ? Listing::first
                           : named->isListedUnder(owner) ? Listing::again
                                                         : Listing::moved;
@@ -92,7 +92,7 @@ Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void co
 
 Binding& Announcer::writeOrphan(Entity& entity, std::uint32_t flags,
                                 Ptr<Binding::ChannelEntry> channel, Ptr<FirstState> const& of) {
-  EntityId const id = table_.newId();
+  EntityId const id = table_.nextId();
   writer_.writeTyped(entity, id, Role::plain, Listing::first);
   return bindNew(entity, id, flags, std::move(channel), of);
 }

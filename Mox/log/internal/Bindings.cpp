@@ -109,6 +109,7 @@ Binding& Bindings::bind(Entity& entity, EntityId id, std::uint32_t flags,
     bound->logIs(&log_);
   }
   bound->idIs(id);
+  if (id == nextId()) ++lastSerial_;
   byId_[isOwn(id)].insert(*bound);
   return *bound;
 }

@@ -62,7 +62,9 @@ class Bindings {
   Ptr<Binding::ChannelEntry> const& channel() const { return channel_; }
   bool takesChanges() const { return replicator_ || !(flags_ & Binding::readOnlyRemote); }
 
-  EntityId newId() { return ownId(++lastSerial_); }
+  /// For the next entity that this end announces. `bind` gives it; a record that could not be
+  /// written has used none.
+  EntityId nextId() const { return ownId(lastSerial_ + 1); }
   /// The peer has announced an entity under that id, with its last record of so many.
   void peerGave(EntityId id, std::uint64_t records);
   /// Whether an end has given that id on this log. Ids are counted up, so the highest tells.
