@@ -17,8 +17,9 @@ class Log;
 class MOX_API Demuxer : public PtrInterface {
  public:
   struct Options {
-    /// StreamAdapter's flags, for all adapters: readOnly where this end must not change its
-    /// replicas, readOnlyRemote where the peer must not change what this end announces.
+    /// StreamAdapter's flags, for all adapters: readOnly where no change that this end makes to its
+    /// replicas is to reach the peer, readOnlyRemote where the peer must not change what this end
+    /// announces.
     std::uint32_t flags = 0;
     /// How many bytes may wait to be sent. Beyond that, changes are remembered and sent later.
     std::size_t room = Out::defaultRoom;

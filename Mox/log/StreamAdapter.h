@@ -31,7 +31,7 @@ class MOX_API StreamAdapter : public Entity::NotifieeConst {
   using ChannelEntry = MsgChannel::Constrainer::MoxEntry;
 
   enum Flag : std::uint32_t {
-    readOnly = 0x4,           // local changes are refused
+    readOnly = 0x4,           // a local change is made and traced, but not sent
     readOnlyRemote = 0x8,     // the peer's changes are refused
     weak = 0x40,              // it does not hold an entity that a caller has attached
     outputHold = 0x100,       // writes nothing; lifting it sends what this end announces whole

@@ -180,8 +180,9 @@ class Binding final : public StreamAdapter {
   /// since. The peer's removal of it may still be on its way: that one was meant for the member
   /// before it left, and without the mark it would take the new one from this end alone.
   bool isPutBack : 1 = false;
-  /// The peer did not take its announcement, and would not take another. Without the mark, the next
-  /// reference to the entity would announce it by itself, again and again.
+  /// The peer did not take its announcement, or this end could not write one, and another try would
+  /// end the same way. Without the mark, the next reference to the entity would announce it by
+  /// itself, again and again.
   bool isRefused : 1 = false;
   /// The peer keeps its copy until this entity ends. While both ends kept theirs for each other,
   /// neither would end. So this end lets go, and keeps what it owes only until that is written.

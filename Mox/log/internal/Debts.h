@@ -53,8 +53,9 @@ class KeyDebt final : public KeyEntry, public Link {
     former,    // what it had before, or has written there itself
     unheard,   // nothing, and it has never heard of the key
     none,      // nothing, since it was told so: the target is not going to be announced
-    detached,  // the copy of a target that has been detached. It is found again when the target is
-               // attached, so the peer is not told that there is none unless the target leaves
+    detached,  // the copy of a target that has been detached, or nothing since its copy has ended.
+               // A copy is found again when the target is attached, so the peer is not told that
+               // there is none unless the target leaves
   };
 
   KeyDebt(ValueOps const& type, void const* key, CollectionDebt& of)

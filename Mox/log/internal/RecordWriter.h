@@ -5,8 +5,9 @@
 
 namespace Mox::NboAttrLog {
 
-/// Writes the records of this end, whether there is room or not, and changes nothing else. What is
-/// too long for a record raises AttrLogRecordException.
+/// Writes the records of this end, whether there is room or not. It notes those that tell the
+/// announcer of a change, and changes nothing else. What is too long for a record raises
+/// AttrLogRecordException.
 class RecordWriter {
  public:
   RecordWriter(Ptr<Out> const& out, Bindings const& table, Conflicts& conflicts)
