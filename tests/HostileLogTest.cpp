@@ -340,6 +340,23 @@ TEST_F(HostileLog, ClosingMarkersWithoutOpeningOnesSweepNothing) {
   expectInStep();
 }
 
+// Each has the follower go through the whole collection, and costs the peer a few bytes.
+TEST_F(HostileLog, OpeningMarkersAloneEndTheConnection) {
+  for (int i = 0; i < 8192; ++i) {
+    modes->portModeIs(Mox::format("k%d", i), Stp::PortModeConfig::PortMode::normal);
+  }
+  connect();
+  sync();
+  int markers = 0;
+  for (; !replica->isClosed() && markers < 100; ++markers) {
+    replica->receivedIs(marker(id(*modes), 258, Marker::open));
+  }
+  EXPECT_LT(markers, 100);
+  connect();
+  sync();
+  expectInStep();
+}
+
 TEST_F(HostileLog, BrokenFramingEndsTheConnection) {
   struct {
     char const* what;

@@ -39,7 +39,8 @@ class MOX_API Connection {
   /// Whether all that the peer publishes has arrived. Until then a replica that is missing may
   /// still come, and one that is here may lack a part.
   bool isSynchronized() const { return log_->isSynchronized(); }
-  /// It has ended: the peer's bytes make no sense, or `pump` has found that the peer has left.
+  /// It has ended: the peer's bytes make no sense, it has asked too much of this end, or `pump` has
+  /// found that it has left.
   bool isClosed() const { return log_->isClosed(); }
 
   /// Sends and receives once on a stream socket, without waiting. Call it whenever the socket is

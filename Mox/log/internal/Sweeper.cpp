@@ -2,6 +2,8 @@
 
 #include <exception>
 
+#include "Mox/log/Demuxer.h"
+
 namespace Mox::NboAttrLog {
 
 void Sweeper::marker(Binding& binding, MoxAttr const& attribute, AttrTransactionType type) {
@@ -14,6 +16,7 @@ void Sweeper::marker(Binding& binding, MoxAttr const& attribute, AttrTransaction
 void Sweeper::open(Binding& binding, MoxAttr const& attribute) {
   Collection const& members = binding.collection(attribute);
   if (members.members() == 0) return;
+  if (!isWorth(members.members())) return binding.streamDemuxer()->close();
   auto const transaction = make<Transaction>(members.keyOps());
   binding.ensureFlowIn().transactions[attribute.id] = transaction;
   CollectionDebt const* const debt = binding.debt(attribute);
@@ -26,6 +29,19 @@ void Sweeper::open(Binding& binding, MoxAttr const& attribute) {
       member->isUnconfirmedIs(true);
     }
   }
+}
+
+// An announcer lists the keys behind its marker, so its records keep up with the work, even if it
+// starts over now and then. Markers alone would cost this end much and the peer little.
+bool Sweeper::isWorth(std::uint64_t keys) {
+  constexpr std::uint64_t keysPerRecord = 4096;
+  constexpr std::uint64_t mostTimes = 16;
+  std::uint64_t const place = conflicts_.received();
+  unpaid_ -= std::min(unpaid_, (place - std::exchange(openedAt_, place)) * keysPerRecord);
+  largest_ = std::max(largest_, keys);
+  if (unpaid_ > mostTimes * largest_) return false;
+  unpaid_ += keys;
+  return true;
 }
 
 void Sweeper::close(Binding& binding, MoxAttr const& attribute, bool sweeps) {
