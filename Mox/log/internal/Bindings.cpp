@@ -51,9 +51,9 @@ void Bindings::prefetch(std::span<EntityId const> ids) const {
   forBindings([&](Binding const& binding) { fetch(binding.entity()->moxLastReactor(), 1); });
 }
 
-std::vector<Ptr<Binding>> Bindings::members(Binding const& owner) const {
+std::vector<Ptr<Binding>> Bindings::members(Entity& owner) const {
   std::vector<Ptr<Binding>> found;
-  forMembers(*owner.entity(), [&](Entity& member) {
+  forMembers(owner, [&](Entity& member) {
     Binding* const one = binding(member);
     if (one && !one->isDirectory()) found.emplace_back(one);
   });

@@ -49,7 +49,7 @@ class Bindings {
   void prefetch(std::span<EntityId const> ids) const;
 
   /// The bindings that the entity's members have on this log.
-  std::vector<Ptr<Binding>> members(Binding const& owner) const;
+  std::vector<Ptr<Binding>> members(Entity& owner) const;
   /// Where an owner on this log holds the entity, if one does.
   Place placeOf(Entity& entity) const;
   /// Whether it is in the published directory, or below something that is.

@@ -54,14 +54,14 @@ void Lifetimes::supersede(Binding& binding) {
 }
 
 void Lifetimes::forgetMembers(Binding const& binding) {
-  for (Ptr<Binding> const& member : table_.members(binding)) forget(*member);
+  for (Ptr<Binding> const& member : table_.members(*binding.entity())) forget(*member);
 }
 
 void Lifetimes::detach(Binding& binding) {
   if (binding.isDirectory()) throwInternalException("a connection keeps its own directories");
   Ptr<Binding> const held(&binding);
   Ptr<Entity> const entity(binding.entity());
-  for (Ptr<Binding> const& member : table_.members(binding)) detach(*member);
+  for (Ptr<Binding> const& member : table_.members(*entity)) detach(*member);
   bool const isCopy = !binding.isAnnouncer();
   if (binding.entityId()) notes_.detached(binding);
   if (Place const place = binding.isAskedFor ? table_.placeOf(*entity) : Place()) {
@@ -77,7 +77,6 @@ void Lifetimes::peerEnded(EntityId id) {
   Ptr<Binding> const binding(table_.binding(id));
   if (!binding) return;  // it has ended at both ends
   Ptr<Entity> const entity(binding->entity());
-  std::vector<Ptr<Binding>> const members = table_.members(*binding);
   bool const isCopy = !binding->isAnnouncer();
   bool const stays = binding->isAttached;
   unname(*binding, stays);
@@ -91,7 +90,7 @@ void Lifetimes::peerEnded(EntityId id) {
   }
   // Its members may have outlived it at the other end, in references.
   if (entity->references() > 1 || entity->isNondestructing()) return;
-  for (Ptr<Binding> const& member : members) keep(*member);
+  for (Ptr<Binding> const& member : table_.members(*entity)) keep(*member);
 }
 
 void Lifetimes::announceAgain(Entity& entity) {
