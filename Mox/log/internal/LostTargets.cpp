@@ -29,23 +29,31 @@ void forTargets(MoxAttr const& attribute, Collection const& all, MapMember const
 
 void LostTargets::oweReferences() {
   auto const lost = std::exchange(lost_, {});
+  // Most entities are of the same type as the one before.
+  TypeTable const* type = nullptr;
+  std::vector<MoxAttr const*> referring;
   table_.forEachAnnounced([&](Binding& holder) {
-    anySent(holder.table(), [&](MoxAttr const& attribute) {
-      if (!mayRefer(holder, attribute)) return false;
-      Collection const& all = holder.collection(attribute);
+    if (std::exchange(type, &holder.table()) != &holder.table()) {
+      referring.clear();
+      anySent(*type, [&](MoxAttr const& attribute) {
+        if (mayRefer(holder, attribute)) referring.push_back(&attribute);
+        return false;
+      });
+    }
+    for (MoxAttr const* const attribute : referring) {
+      Collection const& all = holder.collection(*attribute);
       for (MapIterator at(all); at; at.advance()) {
         bool isLost = false;
-        forTargets(attribute, all, *at.member(),
+        forTargets(*attribute, all, *at.member(),
                    [&](Entity const& target) { isLost |= lost.contains(&target); });
         if (!isLost) continue;
-        CollectionDebt& debt = holder.ensureDebts().ensureCollection(attribute, all);
+        CollectionDebt& debt = holder.ensureDebts().ensureCollection(*attribute, all);
         void const* const key = all.keyOf(*at.member());
         if (debt.keys[key]) continue;
         // Until the target has a new id, the peer keeps what it has: nothing, or a detached copy.
         debt.owe(key).atPeer = KeyDebt::AtPeer::detached;
       }
-      return false;
-    });
+    }
   });
 }
 
