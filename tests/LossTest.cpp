@@ -411,6 +411,36 @@ TEST_F(Loss, AReplicaForgetsKeysThatCameAndWentUnheard) {
   expectInStep();
 }
 
+// The publisher reads it all, and the replica does not hear of that.
+TEST_F(Loss, WhatAReplicaRemembersOfItsWritesHasALimit) {
+  start();
+  int written = 0;
+  auto const write = [&](int keys) {
+    for (int const end = written + keys; written < end; ++written) {
+      Mox::String8 const key = Mox::format("k%d", written);
+      modesCopy()->portModeIs(key, Mode::normal);
+      if (written % 1000) modesCopy()->portModeDel(key);
+      deliver(*replica, *publisher);
+    }
+  };
+  write(70000);
+  auto const before = liveHeap();
+  write(10000);
+  EXPECT_LT(liveHeap() - before, 100000);
+  sync();
+  expectInStep();
+}
+
+TEST_F(Loss, AReplicaHearsThatAWriteWasReadThoughItCameTooLate) {
+  start();
+  instanceCopy()->mstiConfig("Mst1")->enabledIs(true);
+  instance->mstiConfigDel("Mst1");
+  cross();
+  auto const said = test::recordsOf(written(*publisher));
+  ASSERT_EQ(said.size(), 1u);
+  EXPECT_EQ(said[0].attribute, Mox::NboAttrLog::receivedId);
+}
+
 TEST_F(Loss, AFullReplicaRemovesAReferenceThatThePublisherCouldNotSendYet) {
   auto const elsewhere = make<Stp::StpiConfig>("elsewhere");
   auto const settings = instance->stpiPortConfigIs("Et1");

@@ -105,6 +105,7 @@ void Demuxer::handleFlowOut() {
   // The count of records read includes one that is half applied, which the state must not show.
   if (handling_ || isClosed()) return;
   Ptr<Demuxer> const held(this);
+  out_->isHeldIs(parts_->conflicts.isFull());
   for (;;) {
     if (!parts_->lostTargets.empty()) parts_->lostTargets.oweReferences();
     parts_->payer.pay();
@@ -112,7 +113,8 @@ void Demuxer::handleFlowOut() {
     std::exchange(parts_->ledger().paidUp, {});  // they may end, and the peer is to hear that
     if (isClosed()) return;
   }
-  if (out_->hasSufficientBuffer() && parts_->dispatcher.takeReceipt()) {
+  // The peer may be held until it gets a receipt, so one goes out even if this end is held as well.
+  if ((out_->hasSufficientBuffer() || out_->bytes().empty()) && parts_->dispatcher.takeReceipt()) {
     parts_->writer.writeReceived();
   }
 }

@@ -67,6 +67,9 @@ class Conflicts {
   /// Notes a record of an end that does not announce the entity, by its place on the log.
   void wrote(Binding const& binding, MoxAttr const& attribute, void const* key,
              std::uint64_t place);
+  /// Whether no more are to be written before the peer says what it has read. Otherwise this end
+  /// would remember all of them for a peer that never does.
+  bool isFull() const { return writes_.size() >= 65536; }
   /// Whether there is such a record that the peer had not read.
   bool isUnread(Binding const& binding, MoxAttr const& attribute, void const* key) const {
     return lastWrite_ > peerReceived_ && findUnread(binding, attribute, key);

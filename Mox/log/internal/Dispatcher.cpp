@@ -41,11 +41,11 @@ void Dispatcher::route(MsgHeader const& header, In& in) {
                    : lifetimes_.peerEnded(header.entity);
     }
   }
+  owesReceipt_ |= isOwn(header.entity);
   Ptr<Binding> const binding(header.entity == directoryId ? table_.replicator()
                                                           : table_.binding(header.entity));
   if (!binding) throw UnknownIdException("a record for an unknown entity", header.entity);
   Ptr<Entity> const held(binding->entity());
-  owesReceipt_ |= isOwn(header.entity);
   applying_ = binding.get();
   receiver_.receive(*binding, header, in);
 }
