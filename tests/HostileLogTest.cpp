@@ -357,6 +357,23 @@ TEST_F(HostileLog, OpeningMarkersAloneEndTheConnection) {
   expectInStep();
 }
 
+// A peer makes members, removes them and lets them go, and does not read that they have ended.
+TEST_F(HostileLog, EndsThatThePeerDoesNotReadEndTheConnection) {
+  connect();
+  sync();
+  std::uint64_t const mstId = id(*instance);
+  std::uint64_t made = 0;
+  for (; !replica->isClosed() && made < 100000; ++made) {
+    std::uint64_t const newId = (1000 + made) * 4 | 3;
+    replica->receivedIs(record(mstId, 258, text("Et9") + number(newId, 8), 151) +
+                        record(mstId, -258, text("Et9")) + record(newId, 139, {}));
+  }
+  EXPECT_LT(made, 100000u);
+  connect();
+  sync();
+  expectInStep();
+}
+
 TEST_F(HostileLog, BrokenFramingEndsTheConnection) {
   struct {
     char const* what;

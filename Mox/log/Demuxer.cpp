@@ -133,6 +133,7 @@ void Demuxer::receivedIs(std::span<unsigned char const> bytes) {
     later_.clear();
   }
   handling_ = false;
+  if (parts_->notes.areTooMany()) close();
 }
 
 std::size_t Demuxer::lookAhead(std::span<unsigned char const> records) const {

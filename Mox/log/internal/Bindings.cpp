@@ -111,6 +111,7 @@ Binding& Bindings::bind(Entity& entity, EntityId id, std::uint32_t flags,
   bound->idIs(id);
   if (id == nextId()) ++lastSerial_;
   byId_[isOwn(id)].insert(*bound);
+  largestSize_ = std::max(largestSize_, size());
   return *bound;
 }
 

@@ -44,7 +44,9 @@ class Bindings {
     return found && found->entityId() ? found : nullptr;
   }
   /// Whether there are more bindings than the processor's cache is likely to hold.
-  bool isLarge() const { return byId_[0].size() + byId_[1].size() > 2048; }
+  bool isLarge() const { return size() > 2048; }
+  /// The most entities that have had ids at once.
+  std::size_t largestSize() const { return largestSize_; }
   /// Asks memory for what records about these ids are going to touch.
   void prefetch(std::span<EntityId const> ids) const;
 
@@ -100,6 +102,7 @@ class Bindings {
   std::vector<Ptr<Binding>> close();
 
  private:
+  std::size_t size() const { return byId_[0].size() + byId_[1].size(); }
   void erase(Binding& binding);
 
   Log& log_;
@@ -109,6 +112,7 @@ class Bindings {
   Ptr<Binding> replicator_;
   IdMap byId_[2];  // the peer's ids, and this end's
   std::unordered_map<Binding const*, Ptr<Binding>> unnamed_;
+  std::size_t largestSize_ = 0;
   std::uint64_t lastSerial_ = 0;
   EntityId lastPeerId_ = 0;
 };

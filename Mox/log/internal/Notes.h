@@ -35,6 +35,9 @@ class Notes {
   void unblocked();
 
   bool empty() const { return notes_.empty(); }
+  /// Whether the peer makes entities and has them end, time and again, and does not read that they
+  /// have. A whole tree may end at once, and once more before a slow peer reads.
+  bool areTooMany() const { return notes_.size() > unknown_ + 65536 + 4 * table_.largestSize(); }
   /// Writes them as long as there is room.
   void write();
 
