@@ -20,7 +20,8 @@ class ModelCompiler : public testing::Test {
   }
   ~ModelCompiler() override { std::filesystem::remove_all(folder_); }
 
-  /// What the compiler says to a model file, which may use that of another library.
+  /// What the compiler says to a model file, which may use that of another library. A build stops
+  /// only if it fails as well.
   std::string compile(std::string const& model) {
     std::ofstream(folder_ / "Net.model") << model;
     std::ofstream(folder_ / "Used.model") << "namespace Used\n"
@@ -31,9 +32,10 @@ class ModelCompiler : public testing::Test {
                                              "entity Device\n  U8 slot, argument\n";
     std::string const command = MODELC " " + (folder_ / "out").string() + " " + folder_.string() +
                                 " net Net.model --uses Used.model 2>&1";
-    std::unique_ptr<FILE, int (*)(FILE*)> const pipe(popen(command.c_str(), "r"), &pclose);
+    FILE* const pipe = popen(command.c_str(), "r");
     std::string said;
-    for (int c; (c = std::fgetc(pipe.get())) != EOF;) said += static_cast<char>(c);
+    for (int c; (c = std::fgetc(pipe)) != EOF;) said += static_cast<char>(c);
+    EXPECT_EQ(pclose(pipe) != 0, said != "") << said;
     return said;
   }
 
