@@ -225,6 +225,7 @@ TEST(Directory, HoldsOneEntityOfEachName) {
   auto const keys = make<Keys<Mox::Dir::Notifiee>>(*first);
   for (auto const& dir : {first, second, first}) dir->entityIs(port);
   EXPECT_EQ(keys->take(), "'Et1'+ ");
+  second->entityIs(second->entityDel("Et1"));
   EXPECT_EQ(port->parent(), first);
   EXPECT_THROW(first->entityIs(nullptr), Mox::RangeException);
 

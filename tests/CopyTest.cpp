@@ -210,6 +210,7 @@ TEST(Copy, TakesTheLevelsThatBothHaveLessWhatTheFilterHoldsBack) {
   filter->attributeNameIs("portConfig", true);
   filter->attributeNameIs("backupIntfConfig", true);
   filter->attributeNameIs("maxAge", false);
+  dest->backupToBackupIntfConfigIs("Et4", make<Stp::BackupIntfConfig>("old", "Et4"));
   EXPECT_TRUE(plain()->doCopyEntityAttrs(dest, external, "", filter));
   EXPECT_EQ(dest->maxAge(), 30u);
   EXPECT_EQ(dest->portConfig().members(), 0u);
@@ -223,6 +224,15 @@ TEST(Copy, TakesOneCollectionByNameAndEverythingThroughTheBaseHandler) {
   EXPECT_TRUE(plain()->doCopyAttrByName(dest, source, "", "stpiConfig"));
   EXPECT_EQ(state(*dest->stpiConfig("Mst")), state(*source->stpiConfig("Mst")));
   EXPECT_FALSE(dest->portConfig("Et1"));
+
+  auto const from = Stp::configFactory("from"), to = Stp::configFactory("to");
+  auto const target =
+      from->stpiConfigIs("Mst")->mstiConfigIs("Mst1", InstanceId(1))->mstiPortConfigIs("Et1");
+  from->stpiConfig("Mst")->stpiPortConfigIs("Et1")->mstiPortConfigIs(InstanceId(1), target);
+  EXPECT_TRUE(plain()->doCopyAttrByName(to, from, "", "stpiConfig"));
+  auto const copied = to->stpiConfig("Mst");
+  EXPECT_EQ(copied->stpiPortConfig("Et1")->mstiPortConfig(InstanceId(1)),
+            copied->mstiConfig("Mst1")->mstiPortConfig("Et1"));
 
   auto const base = make<Cli::Session::EntityCopyHandler>();
   EXPECT_TRUE(base->handleEntity(withHandlers(), dest, source, ""));
@@ -267,7 +277,13 @@ TEST(Copy, LeadsReferencesIntoTheDestinationWhereverTheirTargetsStand) {
   dest->warmestIs(dest->eggIs("a", 7));  // it is made anew, behind the reference to it
   dest->henIs("Olga");
 
+  // A reactor copies the hen alone meanwhile.
+  auto const other = henFactory("other");
+  auto reactor = Mox::watch<OnChange>(
+      dest, [&](Mox::AttributeId) { plain()->doCopyEntity(other, source->hen(), ""); });
   EXPECT_TRUE(plain()->doCopyEntity(dest, source, ""));
+  reactor = nullptr;
+  EXPECT_EQ(other->first(), source->spare());
   EXPECT_EQ(state(*dest), state(*source));
   EXPECT_EQ(dest->warmest(), dest->egg("a"));
   EXPECT_EQ(dest->egg("a")->mother(), dest->hen());
