@@ -6,6 +6,7 @@
 
 #include "tests/LogFixture.h"
 #include "tests/Traced.h"
+#include "tests/models/Measuring.h"
 
 namespace {
 
@@ -267,6 +268,18 @@ TEST_F(AttributeLog, SendsWhatAReactorChangesButNoEcho) {
   expectInStep();
 }
 
+// Until it hears that, the follower remembers each of its writes.
+TEST_F(AttributeLog, SaysWhatItHasReadThoughItHasNothingElseToSay) {
+  connect();
+  sync();
+  replicaOf<Stp::PortConfig>("Et1")->portHelloTimeIs(5);
+  deliver(*replica, *publisher);
+  std::vector<Record> const said = recordsOf(written(*publisher));
+  ASSERT_EQ(said.size(), 1u);
+  EXPECT_EQ(said[0].attribute, Mox::NboAttrLog::receivedId);
+  EXPECT_EQ(said[0].payload.back(), publisher->counters().received);
+}
+
 TEST_F(AttributeLog, RefusesWhatAReadOnlyEndChanges) {
   connect({.flags = Adapter::readOnly});
   sync();
@@ -386,6 +399,27 @@ TEST_F(AttributeLog, HoldsInputThatArrivesInsideADelivery) {
   };
   replica->receivedIs(first);
   EXPECT_EQ(heard, (std::vector<std::uint32_t>{5, 6}));
+}
+
+// A log with many entities looks ahead at the records that have arrived: at the last one though it
+// may be cut anywhere, and at those about an entity that the one before them announces.
+TEST_F(AttributeLog, ReadsAheadNoFurtherThanThereIsSomething) {
+  auto const gauges = make<Measuring::Gauges>("gauges");
+  for (int i = 0; i < 2100; ++i) gauges->gaugeIs(Mox::format("g%d", i), i);
+  published->entityIs(gauges);
+  connect();
+  sync();
+  // What lies behind a record that is not all there yet: lengths of a gigabyte.
+  modes->portModeIs(std::string(20'000, '@').c_str(), PortMode::normal);
+  sync();
+  published->entityIs(Stp::configFactory("bridge"));
+  modes->portModeIs(std::string(5'000, 'x').c_str(), PortMode::normal);
+  Bytes const bytes = written(*publisher);
+  for (std::size_t at = 0; at < bytes.size(); at += 200) {
+    replica->receivedIs(
+        std::span(bytes).subspan(at, std::min<std::size_t>(200, bytes.size() - at)));
+  }
+  expectInStep();
 }
 
 /// Hears every change in a tree of entities, and does something at one of them.
@@ -561,33 +595,34 @@ TEST_F(AttributeLog, OwesAWholeCollectionRatherThanRemovalsWithoutEnd) {
   expectInStep();
 }
 
-// The mark comes from the publisher, and must not keep a replica that nobody has any more.
+// The mark comes from the publisher, and must not keep a replica that nobody has any more. That the
+// publisher has cleared it is not heard: the log is full, or cut.
 TEST_F(AttributeLog, LetsReplicasGoThatTheirPublisherMarkedNondestructing) {
   struct End : Mox::Entity::NotifieeConst {
     End() { isWeakReferenceIs(true); }
   };
-  std::vector<Ptr<End>> ends;
-  auto const mark = [&](bool marked) {
-    test::forTree(*published, [&](Mox::Entity& entity) { entity.isNondestructingIs(marked); });
-  };
-  for (bool isConnected : {true, false}) {
-    auto const msti = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));
-    Ptr<Mox::Entity> const members[] = {msti, msti->mstiPortConfigIs("Et1")};
+  for (bool const isConnected : {true, false}) {
+    auto msti = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));
+    msti->mstiPortConfigIs("Et1");
+    auto const mark = [&](bool marked) {
+      test::forTree(*msti, [&](Mox::Entity& entity) { entity.isNondestructingIs(marked); });
+    };
     mark(true);
-    connect();
+    connect(narrow);
     sync();
-    auto const copy = replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1");
-    EXPECT_TRUE(copy->isNondestructing());
-    ends = {Mox::watch<End>(copy), Mox::watch<End>(copy->mstiPortConfig("Et1"))};
+    std::vector<Ptr<End>> ends;
+    test::forTree(*replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1"), [&](Mox::Entity& copy) {
+      EXPECT_TRUE(copy.isNondestructing());
+      ends.push_back(Mox::watch<End>(Ptr<Mox::Entity>(&copy)));
+    });
     if (!isConnected) cut();
-    instance->mstiConfigDelAll();
-    if (!isConnected) connect();
-    sync();
-    for (Ptr<Mox::Entity> const& member : members) member->isNondestructingIs(false);
+    instance->mstiConfigDelAll();  // fills the log
     mark(false);
+    msti = nullptr;
+    if (!isConnected) connect(narrow);
     sync();
+    for (Ptr<End> const& end : ends) EXPECT_FALSE(end->notifier()) << isConnected;
   }
-  for (Ptr<End> const& end : ends) EXPECT_FALSE(end->notifier());
 }
 
 TEST_F(AttributeLog, ServesSeveralPeersAndBothDirections) {
