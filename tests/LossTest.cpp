@@ -5,12 +5,13 @@
 
 #include "Stp/StpCopy.h"
 #include "tests/Heap.h"
-#include "tests/LogFixture.h"
+#include "tests/Records.h"
 #include "tests/Traced.h"
 
 namespace {
 
 using Stp::InstanceId;
+using test::operator+;
 using test::Bytes;
 using test::Connection;
 using test::liveHeap;
@@ -369,6 +370,31 @@ TEST_F(Loss, WhatIsRememberedOfRefusedKeysHasALimit) {
   EXPECT_LT(before - liveHeap(), keys / 2 * std::ssize(tail));
 }
 
+// An end that hears of ids without end, and of which the peer reads nothing, answers some of them.
+// Once those are out it answers again.
+TEST_F(Loss, AnswersToUnknownIdsHaveALimitOnlyWhileThePeerDoesNotRead) {
+  instance->stpiPortConfigIs("Et1");
+  start();
+  auto const settings = id(*instance->stpiPortConfig("Et1"));
+  std::uint64_t unknown = 4'000'003;
+  auto const answers = [&](unsigned asked) {
+    for (; asked > 0; --asked, unknown += 4) {
+      replica->receivedIs(
+          test::record(settings, 391, test::number(1, 2) + test::number(unknown, 8)));
+    }
+    std::size_t ends = 0;
+    for (Bytes bytes = written(*replica); !bytes.empty(); bytes = written(*replica)) {
+      for (test::Record const& one : test::recordsOf(bytes)) {
+        ends += one.attribute == Mox::Entity::zeroReferences;
+      }
+    }
+    return ends;
+  };
+  EXPECT_EQ(answers(10), 10u);
+  EXPECT_LT(answers(70'000), 70'000u);
+  EXPECT_EQ(answers(10), 10u);
+}
+
 TEST_F(Loss, WhatAReplicaAnnouncesIsGuardedByItsFlags) {
   auto const settings = instance->stpiPortConfigIs("Et1");
   connect(Connection::Options(), guarded);
@@ -392,6 +418,36 @@ TEST_F(Loss, PumpTellsOfAClosedConnectionWhenThereIsNothingToRead) {
   EXPECT_TRUE(replica->isClosed());
   EXPECT_FALSE(replica->pump(sockets[0]));
   for (int const socket : sockets) close(socket);
+}
+
+// There is more to send than the socket takes. In the end the peer says something and leaves.
+TEST_F(Loss, PumpWaitsForAFullSocketAndNoticesThatThePeerHasLeft) {
+  int sockets[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
+  for (int i = 0; i < 100; ++i) {
+    modes->portModeIs((std::to_string(i) + std::string(20'000, 'x')).c_str(), Mode::normal);
+  }
+  connect({.room = 4 << 20});
+  std::size_t left = 0;
+  do {
+    left = publisher->toSend().size();
+    ASSERT_TRUE(publisher->pump(sockets[0]));
+  } while (publisher->toSend().size() < left);
+  ASSERT_GT(left, 0u);
+  for (int i = 0; i < 1000 && !replica->isSynchronized(); ++i) {
+    ASSERT_TRUE(replica->pump(sockets[1]));
+    ASSERT_TRUE(publisher->pump(sockets[0]));
+  }
+  expectInStep();
+
+  portCopy()->portHelloTimeIs(5);
+  replica->pump(sockets[1]);
+  close(sockets[1]);
+  port->restrictedTcnIs(true);
+  while (publisher->pump(sockets[0])) {
+  }
+  EXPECT_EQ(port->portHelloTime(), 5u);
+  close(sockets[0]);
 }
 
 TEST_F(Loss, AReplicaForgetsKeysThatCameAndWentUnheard) {
