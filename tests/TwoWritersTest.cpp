@@ -218,6 +218,110 @@ TEST_F(TwoWriters, TheEndOfAMemberWaitsForItsRemoval) {
   EXPECT_FALSE(root->mstiConfig("Mst1"));
 }
 
+// The replica replaces a member that the publisher is about to list again. Between the two, a
+// reactor of the publisher has the log send what is ready.
+TEST_F(TwoWriters, NothingIsWrittenInTheMiddleOfARecord) {
+  struct Flusher : Stp::StpiConfig::Notifiee {
+    void onMstiConfig(Mox::Name) override { flush(); }
+    std::function<void()> flush;
+  };
+  root->mstiConfigIs("Mst1", InstanceId(1));
+  connect({.room = 1});
+  sync();
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+  copy->stpiPortConfigIs("Et1");  // fills the log
+  copy->mstiConfigDel("Mst1");
+  auto const next = copy->mstiConfigIs("Mst1", InstanceId(2));
+  root->stpiPortConfigIs("Et2");  // the same here
+  root->mstiConfigNotify("Mst1");
+  Bytes sent;
+  auto const reactor = Mox::watch<Flusher>(root);
+  reactor->flush = [&] {
+    while (!publisher->toSend().empty()) sent = sent + written(*publisher);
+  };
+  while (deliver(*replica, *publisher)) {
+  }
+  EXPECT_FALSE(sent.empty());
+  replica->receivedIs(sent);
+  reactor->flush = [] {};
+  sync();
+  expectInStep();
+  EXPECT_EQ(copy->mstiConfig("Mst1"), next);
+}
+
+// The target has ended at the publisher, which asks for the reference again. Before it can do that,
+// it lists its own state.
+TEST_F(TwoWriters, AReferenceToALostTargetOutlivesAWalk) {
+  struct Losses : Stp::StpiPortConfig::Notifiee {
+    void onMstiPortConfig(InstanceId) override { ++count; }
+    int count = 0;
+  };
+  auto const msti = root->mstiConfigIs("Mst1", InstanceId(1));
+  auto const settings = root->stpiPortConfigIs("Et1");
+  settings->mstiPortConfigIs(InstanceId(1), msti->mstiPortConfigIs("Et1"));
+  msti->mstiPortConfigIs("Et2")->enabledNonceIs(7);
+  connect();
+  sync();
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+  auto const target = copy->mstiConfig("Mst1")->mstiPortConfig("Et2");
+  msti->mstiPortConfigDel("Et2");
+  copy->stpiPortConfig("Et1")->mstiPortConfigIs(InstanceId(1), target);
+  auto const losses = Mox::watch<Losses>(copy->stpiPortConfig("Et1"));
+  deliver(*replica, *publisher);
+  auto const adapter = settings->moxNboAttrLogSa(publisher->out());
+  adapter->flagsIs(Mox::StreamAdapter::outputHold);
+  adapter->flagsIs(0);
+  sync();
+  expectInStep();
+  EXPECT_EQ(losses->count, 0);
+  EXPECT_EQ(settings->mstiPortConfig(InstanceId(1))->enabledNonce(), 7u);
+}
+
+/// Takes no pair from anyone.
+struct Strict : Stp::Input::Config {
+  using Config::Config;
+  Ptr<Stp::BackupIntfConfig> backupIntfConfigIs(Mox::Name, Mox::String8) override {
+    return nullptr;
+  }
+};
+
+// A reference keeps it.
+TEST_F(TwoWriters, ARefusedMemberThatHasLeftItsOwnerArrivesByItself) {
+  auto const strict = make<Strict>("strict");
+  published->entityIs(strict);
+  connect();
+  sync();
+  auto const copy = replicaOf<Stp::Input::Config>("strict");
+  auto const remove = [&] { copy->backupIntfConfigDel("Et1"); };
+  std::pair<char const*, std::function<void()>> const cases[] = {
+      {"it leaves before the refusal comes", remove},
+      {"the publisher's answer takes it away", [] {}},
+      {"it leaves between the refusal and that answer",
+       [&] {
+         auto const owner = strict->moxNboAttrLogSa(publisher->out());
+         owner->flagsIs(Mox::StreamAdapter::outputHold);
+         deliver(*publisher, *replica);
+         remove();
+         owner->flagsIs(0);
+       }},
+  };
+  for (auto const& [what, leave] : cases) {
+    SCOPED_TRACE(what);
+    auto const pair = copy->backupIntfConfigIs("Et1", "Et2");
+    pair->preemptionDelayIs(7);
+    copy->backupToBackupIntfConfigIs("Et2", pair);
+    deliver(*replica, *publisher);
+    leave();
+    sync();
+    expectInStep();
+    EXPECT_FALSE(copy->backupIntfConfig("Et1"));
+    ASSERT_TRUE(strict->backupToBackupIntfConfig("Et2"));
+    EXPECT_EQ(strict->backupToBackupIntfConfig("Et2")->preemptionDelay(), 7);
+    strict->backupToBackupIntfConfigDelAll();
+    sync();
+  }
+}
+
 /// Makes the instance again when it hears that a port of the old one goes.
 struct Restorer : Stp::MstiConfig::Notifiee {
   void onMstiPortConfig(Mox::Name) override { root->mstiConfigIs("Mst1", id)->enabledIs(true); }
