@@ -331,6 +331,36 @@ TEST_F(Adapters, AReferenceToADetachedMemberHoldsUpNoClosingMarker) {
   EXPECT_EQ(copy(settings)->mstiPortConfig(InstanceId(1)), copy(port));
 }
 
+// References wait for what it would have announced.
+TEST_F(Adapters, AnEntityThatWritesNoMoreHoldsUpNoFirstState) {
+  auto const elsewhere = make<Mox::Dir>("elsewhere");
+  auto const target = make<Stp::MstiPortConfig>("target");
+  elsewhere->entityIs(target);
+  settings->mstiPortConfigIs(InstanceId(2), target);
+  std::pair<char const*, std::function<void()>> const deeds[] = {
+      {"held",
+       [&] {
+         if (Ptr<Adapter> const own = adapter(*msti)) own->flagsIs(Adapter::outputHold);
+       }},
+      {"detached", [&] { msti->moxNboAttrLogSaDel(log()); }},
+      {"out of one of its directories", [&] { published->entityDel("target"); }},
+  };
+  for (auto const& [what, deed] : deeds) {
+    bool isWriting = true;
+    for (int moment = 0; isWriting; ++moment) {
+      SCOPED_TRACE(testing::Message() << what << " at moment " << moment);
+      published->entityIs(target);
+      cut();
+      replicas->entityDelAll();
+      connect({.room = 1});
+      for (int i = 0; i < moment; ++i) isWriting = deliver(*publisher, *replica);
+      deed();
+      sync();
+      EXPECT_TRUE(replica->isSynchronized());
+    }
+  }
+}
+
 TEST_F(Adapters, TypeObjectsAttachOnlyTheMembersOfAnOwnerOnTheLog) {
   start(Adapter::readOnlyRemote);
   auto const stray = make<Stp::MstiConfig>("Mst1", InstanceId(1));

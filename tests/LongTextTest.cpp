@@ -132,6 +132,19 @@ TEST_F(LongText, SetAfterTheHalfSentOneWasGivenUpIsSent) {
   expectNames('c');
 }
 
+TEST_F(LongText, IsPartOfAWholeStateThoughAHalfSentOneWasGivenUp) {
+  start();
+  write(config, 'a', MiB);
+  write(copy, 'b', 9);
+  deliver(*replica, *publisher);
+  auto const adapter = config->moxNboAttrLogSa(publisher->out());
+  adapter->hasNotificationActiveIs(false);
+  write(config, 'c', 9);
+  adapter->hasNotificationActiveIs(true);
+  sync();
+  expectNames('c');
+}
+
 TEST_F(LongText, ThatAReplicaHasHalfSentOutlivesALaterWalk) {
   write(config, 'a', 9);
   start();

@@ -257,6 +257,11 @@ TEST_F(Loss, ADirectoryInAPublishedOneIsTraced) {
   EXPECT_EQ(replica->counters().refused, 0u);
   published->entityDel("inner");
   expectInStep();
+
+  // The port lives on, so that its end does not tell.
+  published->entityIs(make<Mox::Dir>("Et1"));
+  sync();
+  EXPECT_FALSE(replicas->entity("Et1"));
 }
 
 // Turns and bounds.
@@ -376,11 +381,12 @@ TEST_F(Loss, AnswersToUnknownIdsHaveALimitOnlyWhileThePeerDoesNotRead) {
   instance->stpiPortConfigIs("Et1");
   start();
   auto const settings = id(*instance->stpiPortConfig("Et1"));
+  Bytes reference = test::record(settings, 391, test::number(1, 2) + test::number(0, 8));
   std::uint64_t unknown = 4'000'003;
   auto const answers = [&](unsigned asked) {
     for (; asked > 0; --asked, unknown += 4) {
-      replica->receivedIs(
-          test::record(settings, 391, test::number(1, 2) + test::number(unknown, 8)));
+      std::ranges::copy(test::number(unknown, 8), reference.end() - 8);
+      replica->receivedIs(reference);
     }
     std::size_t ends = 0;
     for (Bytes bytes = written(*replica); !bytes.empty(); bytes = written(*replica)) {
@@ -393,6 +399,17 @@ TEST_F(Loss, AnswersToUnknownIdsHaveALimitOnlyWhileThePeerDoesNotRead) {
   EXPECT_EQ(answers(10), 10u);
   EXPECT_LT(answers(70'000), 70'000u);
   EXPECT_EQ(answers(10), 10u);
+}
+
+TEST_F(Loss, APeerThatMayNotWriteMakesNothing) {
+  instance->stpiPortConfigIs("Et1");
+  start(guarded);
+  auto const own = make<Stp::MstiPortConfig>("own");
+  instanceCopy()->stpiPortConfig("Et1")->mstiPortConfigIs(InstanceId(1), own);
+  auto const id = own->entityId(replica->out());
+  sync();
+  EXPECT_FALSE(publisher->streamDemuxer().adapter(Mox::NboAttrLog::fromPeer(id)));
+  expectInStep();
 }
 
 TEST_F(Loss, WhatAReplicaAnnouncesIsGuardedByItsFlags) {
@@ -424,10 +441,10 @@ TEST_F(Loss, PumpTellsOfAClosedConnectionWhenThereIsNothingToRead) {
 TEST_F(Loss, PumpWaitsForAFullSocketAndNoticesThatThePeerHasLeft) {
   int sockets[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
-  for (int i = 0; i < 100; ++i) {
+  for (int i = 0; i < 50; ++i) {
     modes->portModeIs((std::to_string(i) + std::string(20'000, 'x')).c_str(), Mode::normal);
   }
-  connect({.room = 4 << 20});
+  connect({.room = 2 << 20});
   std::size_t left = 0;
   do {
     left = publisher->toSend().size();
