@@ -68,7 +68,8 @@ struct BridgeWatch : Stp::Config::Notifiee {
 
 struct RootsWatch : Mox::Dir::Notifiee {
   void onSynchronized(Mox::Name name) override {
-    if (!notifier()->entry(name)->isSynchronized()) return;  // the connection has ended
+    auto const entry = notifier()->entry(name);
+    if (!entry || !entry->isSynchronized()) return;  // it has gone, or the connection has ended
     Mox::Ptr<Stp::Config> const config(notifier()->entity(name));
     std::cout << name << " is here, all of it: it is called " << config->bridgeName() << std::endl;
     bridge = Mox::watch<BridgeWatch>(config);
