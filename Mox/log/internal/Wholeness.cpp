@@ -38,7 +38,9 @@ Ptr<FirstState> Wholeness::late(Binding const& holder) {
   if (words_.empty()) return nullptr;
   for (Ptr<Entity> at(holder.entity()); at; at = at->parent()) {
     Binding const* const root = table_.named(*at);
-    if (root && root->isRoot()) return lateOf(*root);
+    if (!root || !root->isRoot()) continue;
+    Ptr<FirstState> const own = lateOf(*root);
+    return own || root->isDirectory() ? own : lateOf(*table_.publisher());
   }
   return nullptr;
 }
