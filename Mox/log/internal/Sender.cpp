@@ -128,7 +128,10 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
       writer_.writeMarker(binding, attribute, AttrTransactionType::abort);
       sent = 0;
     }
-    if (sent && !firstState) firstState = debt->firstState;
+    // One that is started again is late.
+    if (debt->firstState && !firstState) {
+      firstState = sent ? debt->firstState : wholeness_.late(binding);
+    }
     binding.debts()->settingDel(attribute);
     if (isGivenUp) return;
   }
