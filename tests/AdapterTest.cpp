@@ -680,6 +680,14 @@ TEST_F(Adapters, RefuseTheNegativeNumberOfASetting) {
   expectInStep();
 }
 
+TEST_F(Adapters, RepeatNothingThatAReadOnlyEndCannotHaveWritten) {
+  connect({}, {.flags = Adapter::readOnly});
+  sync();
+  forge(*settings, 140, number(391, 4) + number(0, 8) + number(1, 2));
+  EXPECT_EQ(replica->counters().refused, 1u);
+  EXPECT_TRUE(written(*replica).empty());
+}
+
 TEST_F(Adapters, MakeAMemberAnewUnderItsIdForAnotherArgument) {
   start();
   auto const id = msti->entityId(log());

@@ -258,7 +258,9 @@ TEST_F(Loss, ADirectoryInAPublishedOneIsTraced) {
   published->entityDel("inner");
   expectInStep();
 
-  // The port lives on, so that its end does not tell.
+  // One takes the place of a port that lives on, so that only the directory's own record can tell.
+  start(narrow);
+  fill(*publisher, *port);
   published->entityIs(make<Mox::Dir>("Et1"));
   sync();
   EXPECT_FALSE(replicas->entity("Et1"));
@@ -406,9 +408,10 @@ TEST_F(Loss, APeerThatMayNotWriteMakesNothing) {
   start(guarded);
   auto const own = make<Stp::MstiPortConfig>("own");
   instanceCopy()->stpiPortConfig("Et1")->mstiPortConfigIs(InstanceId(1), own);
+  deliver(*replica, *publisher);
   auto const id = own->entityId(replica->out());
-  sync();
   EXPECT_FALSE(publisher->streamDemuxer().adapter(Mox::NboAttrLog::fromPeer(id)));
+  sync();
   expectInStep();
 }
 
