@@ -78,8 +78,8 @@ class MOX_API StreamAdapter : public Entity::NotifieeConst {
   /// Only stores the mode. One that the peer sends also opens or closes the entity's transactions.
   virtual void syncModeIs(SyncMode mode) = 0;
 
-  /// Whether something has not been written for lack of room, since a reference waits for its
-  /// target, or since a root is not whole yet.
+  /// Whether something has not been written, for lack of room or since a reference waits for its
+  /// target.
   bool hasDirtyAttributes() const { return flowOut() != nullptr; }
   /// What that is, or null.
   virtual Ptr<FlowOut const> flowOut() const = 0;
