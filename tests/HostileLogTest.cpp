@@ -357,18 +357,25 @@ TEST_F(HostileLog, OpeningMarkersAloneEndTheConnection) {
   expectInStep();
 }
 
-// A peer makes members, removes them and lets them go, and does not read that they have ended.
+// A peer makes an owner with its members, removes it and lets it go, and reads nothing of their
+// ends.
 TEST_F(HostileLog, EndsThatThePeerDoesNotReadEndTheConnection) {
   connect();
   sync();
   std::uint64_t const mstId = id(*instance);
-  std::uint64_t made = 0;
-  for (; !replica->isClosed() && made < 100000; ++made) {
-    std::uint64_t const newId = (1000 + made) * 4 | 3;
-    replica->receivedIs(record(mstId, 258, text("Et9") + number(newId, 8), 151) +
-                        record(mstId, -258, text("Et9")) + record(newId, 139, {}));
+  std::uint64_t next = 4003;
+  auto const announced = [&](std::uint64_t owner, int attribute, Bytes const& arguments) {
+    return record(owner, attribute, arguments + number(std::exchange(next, next + 4), 8), 151);
+  };
+  while (!replica->isClosed() && next < 400000) {
+    std::uint64_t const msti = next;
+    Bytes said = announced(mstId, 259, text("Mst9") + number(9, 2));
+    for (char name = 'a'; name <= 'z'; ++name)
+      said = std::move(said) + announced(msti, 387, text({name}));
+    replica->receivedIs(std::move(said) + record(mstId, -259, text("Mst9")) +
+                        record(msti, 139, {}));
   }
-  EXPECT_LT(made, 100000u);
+  EXPECT_TRUE(replica->isClosed());
   connect();
   sync();
   expectInStep();
