@@ -448,10 +448,10 @@ TEST_F(Reflection, HasTheHandlersOfReactors) {
   reports_->then = [] { throw 1; };  // once
   EXPECT_EQ(change(), "mark priority failure enabled enabled Et1 ");
   EXPECT_EQ(reports_->take(), "259, 386, 386, 387 'Et1', ");
-  tree->isNondestructingIs(false);
   reports_->then = [&] { watch->notifierIs(nullptr); };
   tree->enabledIs(true);
   EXPECT_EQ(reports_->take() + watch->heard.data(), "386, ") << "a handler relies on its entity";
+  tree->isNondestructingIs(false);
 
   // Called by hand, one reports.
   watch->clientIs(nullptr);
