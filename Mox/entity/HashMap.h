@@ -23,8 +23,8 @@ class MOX_API MapMember : public PtrInterface {
   /// told that its value has changed.
   bool moxIsNew() const { return isNew_; }
   void moxIsNewIs(bool isNew) { isNew_ = isNew; }
-  /// Of an entity: an attribute log has taken an id away from it. What it holds may be older than
-  /// what others have.
+  /// Of an entity: an attribute log has taken an id away from it, or it belonged to a copy before
+  /// the log found that. What it holds may be older than what others have.
   bool moxHadId() const { return hadId_; }
   void moxHadIdIs(bool hadId) { hadId_ = hadId; }
   /// Of an entity, in a directory or out of it. An attribute log sets it.

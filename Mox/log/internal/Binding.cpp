@@ -231,15 +231,10 @@ void Binding::flowInDelIfEmpty() {
   if (flowIn_ && flowIn_->empty()) flowIn_ = nullptr;
 }
 
-KeyMap<KeyEntry>* Binding::inQuestion(MoxAttr const& attribute) const {
-  if (!flowIn_) return nullptr;
-  auto const open = flowIn_->transactions.find(attribute.id);
-  return open == flowIn_->transactions.end() ? nullptr : &open->second->inQuestion;
-}
-
 void Binding::confirm(MoxAttr const& attribute, void const* key) const {
-  if (!key) return;
-  if (KeyMap<KeyEntry>* const keys = inQuestion(attribute)) keys->del(key);
+  if (!flowIn_ || !key) return;
+  auto const open = flowIn_->transactions.find(attribute.id);
+  if (open != flowIn_->transactions.end()) open->second->inQuestion.del(key);
 }
 
 }  // namespace Mox::NboAttrLog

@@ -155,8 +155,6 @@ class Binding final : public StreamAdapter {
   FlowIn* flowIn() const { return flowIn_.get(); }
   FlowIn& ensureFlowIn();
   void flowInDelIfEmpty();
-  /// The keys that a closing marker is to sweep, or null.
-  KeyMap<KeyEntry>* inQuestion(MoxAttr const& attribute) const;
   /// No closing marker is to sweep the key.
   void confirm(MoxAttr const& attribute, void const* key) const;
 

@@ -49,10 +49,7 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   Entity* const present = members.entityAt(key);
   // Nobody has told of it yet, or it would be on the log.
   bool const isSilent = present && !table_.binding(*present) && !present->moxHadId();
-  KeyMap<KeyEntry> const* const former = owner.inQuestion(attribute);
-  if (isSilent && !owner.isDirectory() && !(former && former->find(key))) {
-    table_.addMade(owner, *present);
-  }
+  if (isSilent && !owner.isDirectory()) table_.addMade(owner, *present);
   owner.overwritten(attribute, key);
 
   // This end has taken it out of the key, and the announcer had not read that.
@@ -232,12 +229,17 @@ void Members::targetIsLost(Binding& owner, MoxAttr const& attribute, Announcemen
 }
 
 void Members::nameIsKnown(Binding& owner, Entity& entity, Announcement const& member) {
+  bool const isOld = entity.moxHadId() || owner.isDirectory();
   Binding& bound = table_.bind(entity, member.id, owner.memberFlags(), owner.msgChannelEntry());
   bound.ownerId = owner.entityId();
   entity.moxMarkedForDeletionIs(false);
   if (owner.isDirectory()) wholeness_.comes(entity);
   waiters_.wake(entity);
-  if (bound.isMade) oweWhatIsSet(bound);
+  if (bound.isMade) {
+    oweWhatIsSet(bound);
+  } else if (isOld) {
+    forMembers(entity, [](Entity& former) { former.moxHadIdIs(true); });
+  }
   bound.isMade = false;
 }
 
