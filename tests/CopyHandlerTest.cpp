@@ -135,7 +135,10 @@ TEST(CopyHandler, TheTextOfAReferenceLeadsThroughSingleChildren) {
     EXPECT_EQ(Mox::strepToValue<Ptr<Entity>>(text), entity);
   }
   Mox::String8 const loose = Mox::valueToStrepOfRawPtr(directory->newCopyHandler().get());
-  EXPECT_THROW(Mox::strepToValue<Ptr<Entity>>(loose), Mox::RangeException);
+  Mox::String8 const junk = "Entity('top', 'dir', 'copyHandler', 'postAttributeCopy', '0x')";
+  for (Mox::String8 const& text : {loose, junk}) {
+    EXPECT_THROW(Mox::strepToValue<Ptr<Entity>>(text), Mox::RangeException) << text;
+  }
 }
 
 TEST(CopyHandler, ItsQueueGoesByNumber) {

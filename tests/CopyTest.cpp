@@ -354,6 +354,22 @@ TEST(Copy, SurvivesReactorsThatRemoveMembers) {
   }
 }
 
+// A reactor drops the caller's filter, and makes again what the copy is about to replace.
+TEST(Copy, KeepsItsFilterAndWhatAReactorHasMade) {
+  auto const source = make<Config>("source"), dest = make<Config>("dest");
+  whole(*source);
+  backup(*dest, "Et3", "Et9");
+  auto filter = Cli::Session::attributeFilterFactory();
+  filter->attributeNameIs("portConfig", true);
+  auto const reactor = Mox::watch<OnChange>(dest, [&](Mox::AttributeId) {
+    filter = nullptr;
+    dest->backupIntfConfigIs("Et3", "Et9");
+  });
+  EXPECT_TRUE(plain()->doCopyEntityAttrs(dest, source, "", filter));
+  EXPECT_EQ(dest->backupIntfConfig("Et3")->backupIntfName(), "Et9");
+  EXPECT_FALSE(dest->portConfig("Et1"));
+}
+
 // Random trees.
 
 void scramble(test::Random& random, Entity& entity) {

@@ -90,6 +90,26 @@ TEST_F(Loss, ARootThatIsPutBackKeepsItsMembers) {
   expectInStep();
 }
 
+// It hears that nobody holds the port any more, and puts it back.
+TEST_F(Loss, AnEntityThatAReactorSavesKeepsItsCopy) {
+  struct Saver : Stp::PortConfig::Notifiee {
+    Saver() { isWeakReferenceIs(true); }
+    void onZeroReferences() override {
+      if (directory) std::exchange(directory, nullptr)->entityIs(notifier());
+    }
+    Ptr<Mox::Dir> directory;
+  };
+  published->entityIs(make<Stp::PortConfig>("Et2"));
+  start();
+  auto const copy = replicaOf<Stp::PortConfig>("Et2");
+  auto const saver = Mox::watch<Saver>(published->entity("Et2"));
+  saver->directory = published;
+  published->entityDel("Et2");
+  sync();
+  EXPECT_EQ(replicaOf<Stp::PortConfig>("Et2"), copy);
+  expectInStep();
+}
+
 TEST_F(Loss, ACopyThatIsLetGoLeavesThePublisherItsMark) {
   published->entityIs(make<Stp::StpiConfig>("Vl10"));
   auto const marked = Ptr<Stp::StpiConfig>(published->entity("Vl10"))->stpiPortConfigIs("Et1");

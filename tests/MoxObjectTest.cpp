@@ -96,6 +96,17 @@ TEST_F(MoxObject, EndsOnceWhateverItsListenersDo) {
   EXPECT_EQ(kept->told, 1);
   kept = nullptr;
   EXPECT_EQ(destroyed_, 2);
+
+  // They may also mark it; then it comes to another end, which they hear of.
+  int heard = 0;
+  probe_ = make<Probe>(destroyed_);
+  Probe* const plain = probe_.get();
+  plain->atZero = [&](Probe* probe) { probe->isNondestructingIs(++heard == 1); };
+  probe_ = nullptr;
+  EXPECT_EQ(destroyed_, 2);
+  plain->isNondestructingIs(false);
+  EXPECT_EQ(destroyed_, 3);
+  EXPECT_EQ(heard, 2);
 }
 
 TEST_F(MoxObject, CountsAndTracesAcrossThreadsWhenAsked) {
