@@ -388,6 +388,8 @@ TEST_F(Adapters, ServeAnotherEntityOnlyOfTheirType) {
   start();
   auto const other = make<Stp::MstiPortConfig>("other");
   other->enabledIs(true);
+  adapter(*port)->notifierIs(port);
+  EXPECT_EQ(said(), Numbers()) << "it serves that one already";
   for (Ptr<Entity> const& given : {Ptr<Entity>(), Ptr<Entity>(busy), Ptr<Entity>(other)}) {
     Ptr<Adapter> const one = port->moxNboAttrLogSaIs(0, 0, log(), nullptr);
     one->notifierIs(given);

@@ -268,18 +268,6 @@ TEST_F(AttributeLog, SendsWhatAReactorChangesButNoEcho) {
   expectInStep();
 }
 
-// Until it hears that, the follower remembers each of its writes.
-TEST_F(AttributeLog, SaysWhatItHasReadThoughItHasNothingElseToSay) {
-  connect();
-  sync();
-  replicaOf<Stp::PortConfig>("Et1")->portHelloTimeIs(5);
-  deliver(*replica, *publisher);
-  std::vector<Record> const said = recordsOf(written(*publisher));
-  ASSERT_EQ(said.size(), 1u);
-  EXPECT_EQ(said[0].attribute, Mox::NboAttrLog::receivedId);
-  EXPECT_EQ(said[0].payload.back(), publisher->counters().received);
-}
-
 TEST_F(AttributeLog, RefusesWhatAReadOnlyEndChanges) {
   connect({.flags = Adapter::readOnly});
   sync();

@@ -359,8 +359,9 @@ TEST(Copy, KeepsItsFilterAndWhatAReactorHasMade) {
   auto const source = make<Config>("source"), dest = make<Config>("dest");
   whole(*source);
   backup(*dest, "Et3", "Et9");
-  auto filter = Cli::Session::attributeFilterFactory();
-  filter->attributeNameIs("portConfig", true);
+  auto const own = Cli::Session::attributeFilterFactory();
+  own->attributeNameIs("portConfig", true);
+  Ptr<AttributeFilter const> filter = own;
   auto const reactor = Mox::watch<OnChange>(dest, [&](Mox::AttributeId) {
     filter = nullptr;
     dest->backupIntfConfigIs("Et3", "Et9");

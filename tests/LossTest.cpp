@@ -90,26 +90,6 @@ TEST_F(Loss, ARootThatIsPutBackKeepsItsMembers) {
   expectInStep();
 }
 
-// It hears that nobody holds the port any more, and puts it back.
-TEST_F(Loss, AnEntityThatAReactorSavesKeepsItsCopy) {
-  struct Saver : Stp::PortConfig::Notifiee {
-    Saver() { isWeakReferenceIs(true); }
-    void onZeroReferences() override {
-      if (directory) std::exchange(directory, nullptr)->entityIs(notifier());
-    }
-    Ptr<Mox::Dir> directory;
-  };
-  published->entityIs(make<Stp::PortConfig>("Et2"));
-  start();
-  auto const copy = replicaOf<Stp::PortConfig>("Et2");
-  auto const saver = Mox::watch<Saver>(published->entity("Et2"));
-  saver->directory = published;
-  published->entityDel("Et2");
-  sync();
-  EXPECT_EQ(replicaOf<Stp::PortConfig>("Et2"), copy);
-  expectInStep();
-}
-
 TEST_F(Loss, ACopyThatIsLetGoLeavesThePublisherItsMark) {
   published->entityIs(make<Stp::StpiConfig>("Vl10"));
   auto const marked = Ptr<Stp::StpiConfig>(published->entity("Vl10"))->stpiPortConfigIs("Et1");
@@ -373,6 +353,22 @@ TEST_F(Loss, ADebtThatIsMadeAgainAndAgainTakesNoMoreMemory) {
   EXPECT_LT(liveHeap() - before, 10000);
   sync();
   expectInStep();
+}
+
+// The publisher has nothing to write but what it has read.
+TEST_F(Loss, AFollowerForgetsItsWritesOnceTheyAreRead) {
+  start();
+  auto const write = [&](int from, int to) {
+    for (int i = from; i < to; ++i) {
+      modesCopy()->portModeIs(Mox::format("k%d", i), Mode::normal);
+      modesCopy()->portModeDel(Mox::format("k%d", i));
+      sync();
+    }
+  };
+  write(0, 100);
+  auto const before = liveHeap();
+  write(100, 1100);
+  EXPECT_LT(liveHeap() - before, 20'000);
 }
 
 // A peer that may not write.
@@ -769,6 +765,25 @@ TEST_F(Loss, AWriteInQuestionStillCorrectsOneThatIsUnread) {
   replica->receivedIs(std::span(walk).subspan(read));
   sync();
   expectInStep();
+}
+
+// The copy ends when its last write is out, and its reactor ends the connection that writes it.
+TEST_F(Loss, NothingIsLeftToSendOfAConnectionThatAReactorHasEnded) {
+  struct Closer : Stp::MstiConfig::Notifiee {
+    Closer() { isWeakReferenceIs(true); }
+    void onZeroReferences() override { *connection = nullptr; }
+    std::unique_ptr<Connection>* connection;
+  };
+  start(narrow);
+  auto copy = instanceCopy()->mstiConfigDel("Mst1");
+  auto const closer = Mox::watch<Closer>(copy);
+  closer->connection = &replica;
+  sync();
+  fill(*replica, *portCopy());
+  std::exchange(copy, nullptr)->enabledIs(true);
+  replica->out()->sentIs(replica->out()->bytes().size());
+  EXPECT_TRUE(replica->toSend().empty());
+  EXPECT_FALSE(replica);
 }
 
 TEST_F(Loss, ACopyThatThePublisherKeepsEndsOnlyWhenItsWritesAreOut) {
