@@ -7,6 +7,7 @@
 
 #include "Stp/StpConfig.h"
 #include "tests/WeakReactor.h"
+#include "tests/models/Circle.h"
 #include "tests/models/Siblings.h"
 
 namespace Stp {
@@ -469,6 +470,20 @@ TEST_F(EntityEnd, TakesAlongWhatReactorsPutBack) {
     EXPECT_EQ(orphan->take(), "parent free ");
     EXPECT_EQ(orphan->notifier(), nullptr);
   }
+}
+
+// Nothing but the next one holds each of them.
+TEST_F(EntityEnd, NeedsNoMoreStackForALongerChain) {
+  using ::Test::Circle::Hen;
+  Ptr<Hen> last = make<Hen>("first");
+  auto const first = make<test::WeakReactor<Hen::Notifiee>>(*last);
+  for (int i = 0; i < 50000; ++i) {
+    auto const next = make<Hen>("next");
+    next->sisterIs(std::exchange(last, next));
+  }
+  EXPECT_TRUE(first->notifier());
+  last = nullptr;
+  EXPECT_FALSE(first->notifier());
 }
 
 }  // namespace

@@ -12,20 +12,22 @@ void PtrInterface::isNondestructingIs(bool nondestructing) {
 void PtrInterface::zeroReferencesIs(bool) {}
 
 void PtrInterface::lastReferenceDel() const {
-  if (nondestructing_) return;
-  auto* const self = const_cast<PtrInterface*>(this);
+  if (!nondestructing_) const_cast<PtrInterface*>(this)->moxEnd();
+}
+
+void PtrInterface::moxEnd() {
   // The count is pinned at 1: a callee that takes and drops a pointer must not end it a second
   // time.
   references_.inc();
-  if (!std::exchange(told_, true)) self->zeroReferencesIs(true);
-  if (references_.value() == 1 && !nondestructing_) self->moxMembersDel();
+  if (!std::exchange(told_, true)) zeroReferencesIs(true);
+  if (references_.value() == 1 && !nondestructing_) moxMembersDel();
   if (!references_.dec()) return;  // a callee has kept a reference
   if (nondestructing_) {           // or has set the mark
     told_ = false;
     return;
   }
   references_.inc();  // pinned again, for the destructors
-  delete self;
+  delete this;
 }
 
 }  // namespace Mox

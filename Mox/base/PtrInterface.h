@@ -90,6 +90,8 @@ class MOX_API PtrInterface : public VFPtrInterface {
   /// Called when the end has come: lets go of the objects that it holds, while it is still whole.
   /// Here, too, a reference may be kept.
   virtual void moxMembersDel() {}
+  /// Ends the object, which nobody refers to, unless one of those that it calls keeps a reference.
+  virtual void moxEnd();
   ~PtrInterface() override = default;
 
  private:

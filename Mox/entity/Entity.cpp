@@ -90,6 +90,32 @@ void Entity::isNondestructingIs(bool nondestructing) {
 
 void Entity::zeroReferencesIs(bool) { moxChanged(zeroReferences); }
 
+// What nothing else holds ends inside the end of this one. Somebody may have made a long chain,
+// which would need as much stack, so the innermost ones wait until the outermost is done.
+void Entity::moxEnd() {
+  struct Ends {
+    int depth = 0;
+    std::vector<Ptr<Entity>> waiting;
+  };
+  constexpr int deepest = 100;
+  static constinit thread_local Ends* outermost = nullptr;
+  if (Ends* const ends = outermost) {
+    if (ends->depth == deepest) return void(ends->waiting.emplace_back(this));
+    ++ends->depth;
+    PtrInterface::moxEnd();
+    --ends->depth;
+    return;
+  }
+  Ends ends;
+  outermost = &ends;
+  PtrInterface::moxEnd();
+  while (!ends.waiting.empty()) {
+    Ptr<Entity> const next = std::move(ends.waiting.back());
+    ends.waiting.pop_back();
+  }
+  outermost = nullptr;
+}
+
 void Entity::moxMembersDel() {
   endAdapters();  // first: that the members go with their owner is no change to be sent
   auto const eachCollection = [this](auto&& visit) {

@@ -114,6 +114,7 @@ class MOX_API Entity : public MapMember {
   }
   /// Empties the collections; the reactors hear of the owned members that go.
   void moxMembersDel() override;
+  void moxEnd() override;
 
  private:
   friend class Collection;
