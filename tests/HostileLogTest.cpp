@@ -578,6 +578,20 @@ TEST_F(HostileLog, AFollowerSweepsNothing) {
   EXPECT_EQ(publisher->counters().refused, 4u);
 }
 
+// Each orphan is a constructor argument of the next one.
+TEST_F(HostileLog, AChainOfOrphansMayBeLong) {
+  using Handlers = Stp::StpConfigCopyHandlerDir;
+  Ptr<Mox::Entity> last;
+  for (unsigned i = 0; i < 50000; ++i) {
+    last = make<Cli::Session::PostCopyAttribute>("", i, last, nullptr, "", "");
+  }
+  Ptr<Handlers>(published->entity("handlers"))->copyHandler()->externalDestIs(last);
+  connect();
+  sync();
+  EXPECT_TRUE(replicaOf<Handlers>("handlers")->copyHandler()->externalDest());
+  EXPECT_EQ(replica->counters().refused, 0u);
+}
+
 // It lists the publisher's entity as a member of its own root. Were it moved there, nobody else
 // would get it, and its removal would clear its mark.
 TEST_F(HostileLog, APeerThatTheFlagsKeepOutNeitherMovesNorMarks) {

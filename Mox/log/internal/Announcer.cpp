@@ -27,16 +27,38 @@ Entity* Announcer::writeKey(Binding& binding, MoxAttr const& attribute, void con
   return nullptr;
 }
 
+bool Announcer::isNamed(Entity const& target) const {
+  Binding const* const named = table_.named(target);
+  return named && !named->isDirectory();
+}
+
+bool Announcer::isOrphan(Entity& entity) const {
+  Binding const* const own = table_.binding(entity);
+  bool const isAlone =
+      own ? !own->entityId() && !own->isRefused && !table_.placeOf(entity) : !entity.parent();
+  return isAlone && entity.fwkType()->table().make;
+}
+
 Entity* Announcer::nameTarget(Binding const& holder, Entity& target, Ptr<FirstState> const& of) {
-  Binding const* named = table_.binding(target);
-  if (!named || !named->entityId()) {
-    bool const isAlone = named ? !named->isRefused && !table_.placeOf(target) : !target.parent();
-    if (!isAlone || !target.fwkType()->table().make) return &target;
-    if (Entity* const awaited = nameArguments(holder, target, of)) return awaited;
-    named = &writeOrphan(target, table_.ownFlags(holder), holder.msgChannelEntry(),
-                         of ? of : wholeness_.late(holder));
+  if (isNamed(target)) return nullptr;
+  // Its arguments come first, and theirs before them. A peer may have made a long chain.
+  std::vector<Entity*> waiting;
+  for (Entity* at = &target;;) {
+    if (!isOrphan(*at)) return at;
+    Entity* argument = nullptr;
+    forArgumentTargets(*at, [&](Entity& one) {
+      if (!isNamed(one)) argument = &one;
+    });
+    if (argument) {
+      waiting.push_back(std::exchange(at, argument));
+      continue;
+    }
+    writeOrphan(*at, table_.ownFlags(holder), holder.msgChannelEntry(),
+                of ? of : wholeness_.late(holder));
+    if (waiting.empty()) return nullptr;
+    at = waiting.back();
+    waiting.pop_back();
   }
-  return named->isDirectory() ? &target : nullptr;
 }
 
 Entity* Announcer::nameArguments(Binding const& holder, Entity& entity, Ptr<FirstState> const& of) {

@@ -33,6 +33,10 @@ class Announcer {
   void formerIdDel(Entity const* entity, EntityId id);
 
  private:
+  /// Whether a record can name the entity.
+  bool isNamed(Entity const& target) const;
+  /// Whether an entity without an id is announced by itself.
+  bool isOrphan(Entity& entity) const;
   /// The same as `nameArguments`, for one target.
   Entity* nameTarget(Binding const& holder, Entity& target, Ptr<FirstState> const& of);
   Entity* writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
