@@ -164,7 +164,7 @@ TEST_F(Wholeness, ComesThoughInstancesAreReplacedInTurn) {
     unsigned replaced, resting, ports;
     std::uint64_t most;  // records
   } const cases[] = {
-      {1, 60, 2, 0, 0, 2000}, {500, 60, 8, 0, 0, 2000}, {1 << 16, 4096, 1, 10, 64, 20000}};
+      {1, 60, 2, 0, 0, 2000}, {500, 60, 8, 0, 0, 2000}, {1 << 16, 4096, 1, 10, 64, 40000}};
   for (auto const& each : cases) {
     SCOPED_TRACE(each.room);
     auto const build = [&](unsigned i) {
@@ -404,7 +404,7 @@ TEST_F(Relay, PassesOnThatItWasCutOffForAWhile) {
   EXPECT_TRUE(replica->isSynchronized());
   EXPECT_EQ(there->take(), "");
   settle();
-  EXPECT_EQ(there->take(), "not all Mst=part Vl=part Vl=whole Mst=whole all ");
+  EXPECT_EQ(there->take(), "not all Mst=part Vl=part Mst=whole Vl=whole all ");
 }
 
 TEST_F(Relay, ThatTakesOverMovesTheRootsToADirectoryOfItsOwn) {

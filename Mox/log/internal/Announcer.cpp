@@ -98,7 +98,9 @@ Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void co
                                                         : Listing::moved;
   writer_.writeMember(owner, attribute, key, member, id, listing);
   if (!named) {
-    named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry(), of);
+    // The peer may find a copy of an earlier one by its name, with all that it held.
+    named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry(),
+                     of || owner.isDirectory() ? of : wholeness_.late(owner));
   } else if (named->isAnnouncer()) {
     named->notificationFlagsIs(table_.ownFlags(owner));
     if (of && !owner.isDirectory()) named->oweAll(of);

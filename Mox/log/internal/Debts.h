@@ -152,7 +152,7 @@ class Debts final : public FlowOut, public Link {
   bool hasWork() const;
   /// Asks for a turn, unless it waits for one.
   void queue() {
-    if (!isLinked()) ledger.turns.push(*this);
+    if (!isLinked()) (awaitedBy() ? ledger.awaited : ledger.turns).push(*this);
   }
 
   /// Null for one that is not owed by itself.
