@@ -371,6 +371,21 @@ TEST(Copy, KeepsItsFilterAndWhatAReactorHasMade) {
   EXPECT_FALSE(dest->portConfig("Et1"));
 }
 
+// When the first port has arrived, a reactor takes both from the source.
+TEST(Copy, BringsNoMemberThatHasLeftTheSource) {
+  for (auto const& context : {withHandlers(), plain()}) {
+    auto const source = make<Config>("source"), dest = make<Config>("dest");
+    for (char const* const port : {"Et1", "Et2"}) source->portConfigIs(port);
+    std::uint32_t most = 0;
+    auto const reactor = Mox::watch<OnChange>(dest, [&](Mox::AttributeId) {
+      source->portConfigDelAll();
+      most = std::max(most, dest->portConfig().members());
+    });
+    context->doCopyEntity(dest, source, "");
+    EXPECT_EQ(most, 1u);
+  }
+}
+
 // Random trees.
 
 void scramble(test::Random& random, Entity& entity) {

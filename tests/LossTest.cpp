@@ -572,7 +572,6 @@ TEST_F(Loss, AReferenceToADetachedTargetGoesWhenThatLeavesTheTree) {
   }
 }
 
-// The replica gives its owed removal up for the publisher's next member, which is gone again.
 // The publisher holds back what the instance writes, and with it the end of the port. It refuses
 // the reference meanwhile, and cannot say why.
 TEST_F(Loss, AReferenceToWhatHasEndedWaitsUntilTheReplicaHearsOfThat) {
@@ -612,6 +611,7 @@ TEST_F(Loss, WhatComesForAnEntityThatHasEndedIsAnsweredBehindThatEnd) {
   expectInStep();
 }
 
+// The replica gives its owed removal up for the publisher's next member, which is gone again.
 TEST_F(Loss, AMemberThatAReplicaListsAfterItsRemovalIsBackAtBothEnds) {
   connect({}, narrow);
   sync();

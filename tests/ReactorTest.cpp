@@ -160,7 +160,7 @@ TEST_F(Reactors, FailingTwiceEndTheDelivery) {
 }
 
 TEST_F(Reactors, HearNothingWhileSwitchedOffOrMarked) {
-  a_->hasNotificationActiveIs(false);
+  for (int i = 0; i < 2; ++i) a_->hasNotificationActiveIs(false);
   b_->moxDoZombieReactors(true);
   c_->isRegisteredNotifieeIs(false);
   c_->hasNotificationActiveIs(false);
