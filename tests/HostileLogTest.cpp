@@ -11,21 +11,23 @@
 namespace {
 
 using namespace test;
+using PostCopy = Cli::Session::PostCopyAttribute;
 
 class HostileLog : public LogTest {
  protected:
   HostileLog() { build(); }
 
   /// Publishes the same entities anew.
-  void build() {
+  void build() { build(*published); }
+  void build(Mox::Dir& side) {
     port = make<Stp::PortConfig>("Et1");
     instance = make<Stp::StpiConfig>("Mst");
     modes = Stp::portModeConfigFactory("modes");
-    published->entityIs(port);
-    published->entityIs(instance);
-    published->entityIs(modes);
+    side.entityIs(port);
+    side.entityIs(instance);
+    side.entityIs(modes);
     auto const handlers = Stp::stpConfigCopyHandlerDirFactory("handlers");
-    published->entityIs(handlers);
+    side.entityIs(handlers);
     handlers->copyHandlerIs()->initialize();
     modes->portModeIs("k", Stp::PortModeConfig::PortMode::normal);
     auto const msti = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));
@@ -33,7 +35,7 @@ class HostileLog : public LogTest {
                                                         msti->mstiPortConfigIs("Et1"));
 
     status = make<Stp::StpiStatus>("status");
-    published->entityIs(status);
+    side.entityIs(status);
     status->stpiPortStatusIs("Et1", 5.0)->helloWhenRequestIs(Stp::InstanceId(0), false);
     auto const mstiStatus = status->mstiStatusIs("Mst1", Stp::InstanceId(1));
     mstiStatus->rootPortIs(mstiStatus->mstiPortStatusIs("Et1", 1));
@@ -60,7 +62,9 @@ class HostileLog : public LogTest {
     handler->filteredAttributeIs()->attributeNameIs("maxAge", false);
     handler->sessionStatusIs(Cli::Session::statusFactory("status"));
     handler->handlerTableIs(Cli::Session::entityCopyCustomHandlerTableFactory("table"));
-    handler->externalDestIs(handler->copiedIs("copied"));
+    handler->copiedIs("copied");
+    handler->externalDestIs(
+        make<PostCopy>("", 0, make<PostCopy>("", 1, mst, keys, "", ""), handler->copied(), "", ""));
     handler->postAttributeCopyMetadataIs(Cli::Session::PostAttributeCopyMetadata(
         handler->postAttributeCopyEnq(keys, nullptr, "path", "portMode")->index() + 1));
 
@@ -412,7 +416,7 @@ Bytes damaged(test::Random& random, std::vector<Bytes> const& records) {
   for (unsigned i = 1 + below(4); i > 0; --i) {
     Bytes const*& one = stream[below(stream.size())];
     Bytes const* const other = stream[below(stream.size())];
-    switch (below(6)) {
+    switch (below(7)) {
       case 0:
       case 1: {
         Bytes& copy = changed.emplace_back(*one);
@@ -429,6 +433,11 @@ Bytes damaged(test::Random& random, std::vector<Bytes> const& records) {
         break;
       case 4:
         stream.erase(stream.begin() + below(stream.size()));
+        break;
+      case 5:  // under another one's number
+        changed.push_back(*one);
+        std::copy_n(other->begin() + 12, 4, changed.back().begin() + 12);
+        one = &changed.back();
         break;
       default: {
         // A record that tells its own length truly, with another one's payload.
@@ -543,27 +552,129 @@ TEST_P(DamagedLog, DoesNoHarm) {
   });
 }
 
-// Two living ends hear each other badly for a while. They need not agree afterwards, but they come
-// to rest.
-TEST_P(DamagedLog, EndsNoTalkWithoutRest) {
-  forSeeds(400, [&](unsigned seed, bool) {
+/// One random change of what a process can reach from its directories.
+void write(test::Random& random, std::initializer_list<Mox::Dir*> directories) {
+  std::vector<Ptr<Mox::Entity>> all, targets;
+  std::set<Mox::Entity*> seen(directories.begin(), directories.end());
+  for (Mox::Dir* const side : directories) {
+    for (Mox::Dir::Entities::IteratorConst root(side->entities()); root; root.advance()) {
+      test::forReach(*root->entity(), [&](Mox::Entity& entity) {
+        if (!seen.insert(&entity).second) return false;
+        all.emplace_back(&entity);
+        // Only copy handlers and what they hold refer to anything. Without them there is no circle.
+        std::string_view const type = entity.fwkType()->table().name;
+        if (type.find("Copy") == type.npos) targets.emplace_back(&entity);
+        return true;
+      });
+    }
+  }
+  if (targets.empty()) return;
+  Mox::Entity& entity = *random.among(all);
+  Mox::MoxAttr const* const attribute = test::someAttribute(random, entity);
+  if (!attribute || attribute->id == Mox::Entity::isNondestructingId) return;
+  test::Change change(random, entity, *attribute);
+  Mox::TypeTable const* const type = change.targetType();
+  Ptr<Mox::Entity> target;
+  if (type && random.oneIn(4)) {
+    Mox::TypeTable const& made = type->make ? *type : PostCopy::moxTable;
+    test::Arguments arguments(random, made);
+    arguments.targetIs(random.among(targets).get());
+    target = made.make("alone", arguments.all().data());
+  } else if (type) {
+    std::erase_if(targets, [&](auto const& one) { return !one->fwkType()->table().isA(*type); });
+    if (!targets.empty()) target = random.among(targets);
+  }
+  change.apply(entity, target, [](Mox::Entity&) {});
+}
+
+/// Two ends that both publish, each with a copy of what the other one has.
+class BadTalk : public DamagedLog {
+ protected:
+  using Adapter = Mox::StreamAdapter;
+
+  void connectBoth(test::Random& random) {
+    auto const options = [&] {
+      return Connection::Options{.flags = random.oneIn(3) ? Adapter::readOnlyRemote : 0u,
+                                 .room = random.oneIn(3) ? 1 : Connection::Options().room};
+    };
+    publisher = std::make_unique<Connection>(published, taken, options());
+    replica = std::make_unique<Connection>(offered, replicas, options());
+  }
+  void change(test::Random& random) const {
+    for (int i = 0; i < 30; ++i) {
+      random.oneIn(2) ? write(random, {published.get(), taken.get()})
+                      : write(random, {offered.get(), replicas.get()});
+    }
+  }
+  /// Some of the adapters below the directory write nothing until they are released.
+  void holdBack(test::Random& random, Mox::Dir& side, Connection const& end) {
+    test::forTree(side, [&](Mox::Entity& entity) {
+      Ptr<Adapter> const adapter = entity.moxNboAttrLogSa(end.out());
+      if (!adapter || !random.oneIn(6)) return;
+      adapter->flagsIs(adapter->flags() | Adapter::outputHold);
+      heldBack_.push_back(adapter);
+    });
+  }
+  void release() {
+    for (auto const& one : heldBack_) one->flagsIs(one->flags() & ~Adapter::outputHold);
+    heldBack_.clear();
+  }
+  /// The replica has members under the one number where the publisher has them under the other.
+  void talkToTheEnd(unsigned char number, unsigned char other) {
+    for (int round = 0; round < 1000; ++round) {
+      Bytes const there = written(*publisher);
+      for (Bytes& record : split(there)) {
+        if (record[24] == 151 && record[15] == number) record[15] = other;
+        replica->receivedIs(record);
+      }
+      if (!deliver(*replica, *publisher) && there.empty()) return;
+    }
+    FAIL() << "the talk has no end";
+  }
+
+  Ptr<Mox::Dir> const offered = make<Mox::Dir>("offered");
+  Ptr<Mox::Dir> const taken = make<Mox::Dir>("taken");
+
+ private:
+  std::vector<Ptr<Adapter>> heldBack_;
+};
+INSTANTIATE_TEST_SUITE_P(Seeds, BadTalk, testing::Range(1u, 10000u, 1250u));
+
+// They hear each other badly for a while, hold some of their entities back, and have different
+// models. They need not agree, but they come to rest.
+TEST_P(BadTalk, Ends) {
+#ifdef __SANITIZE_ADDRESS__
+  constexpr unsigned rounds = 80;  // each takes many times as long
+#else
+  constexpr unsigned rounds = 400;
+#endif
+  forSeeds(rounds, [&](unsigned seed, bool) {
     test::Random random(seed);
+    build(*offered);
     build();
-    connect();
+    connectBoth(random);
+    change(random);
     sync();
-    change(*replicas);
-    change(*published);
+    holdBack(random, *published, *publisher);
+    holdBack(random, *replicas, *replica);
+    change(random);
     for (int i = 0; i < 6; ++i) {
-      Connection& from = i % 2 ? *publisher : *replica;
-      Bytes const said = written(from);
+      Bytes const said = written(i % 2 ? *publisher : *replica);
       std::vector<Bytes> const records = split(said);
       (i % 2 ? *replica : *publisher)
           .receivedIs(records.size() > 4 ? damaged(random, records) : said);
     }
-    sync();
-    for (Mox::Dir* const side : {published.get(), replicas.get()}) holdAll(*side);
+    // The last bytes of the numbers that most collections and settings have.
+    static constexpr unsigned char numbers[] = {2, 3, 4, 5, 130, 131, 132, 133};
+    unsigned char const number = random.among(std::span(numbers)),
+                        other = random.among(std::span(numbers));
+    talkToTheEnd(number, other);
+    release();
+    talkToTheEnd(number, other);
+    for (auto const& side : {published, replicas, offered, taken}) holdAll(*side);
     cut();
     letGo();
+    taken->entityDelAll();
   });
 }
 
@@ -583,7 +694,7 @@ TEST_F(HostileLog, AChainOfOrphansMayBeLong) {
   using Handlers = Stp::StpConfigCopyHandlerDir;
   Ptr<Mox::Entity> last;
   for (unsigned i = 0; i < 50000; ++i) {
-    last = make<Cli::Session::PostCopyAttribute>("", i, last, nullptr, "", "");
+    last = make<PostCopy>("", i, last, nullptr, "", "");
   }
   Ptr<Handlers>(published->entity("handlers"))->copyHandler()->externalDestIs(last);
   connect();
