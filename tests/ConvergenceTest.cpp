@@ -1,5 +1,5 @@
 // Whatever happens to the connections and whatever reactors do, all ends finish equal, no write is
-// lost, reactors are told of every change, and every entity ends.
+// lost, reactors are told of every change, and every entity ends. What is called whole is whole.
 //
 //   STP_SEED=n    runs that seed alone, or starts there, not at 1, if STP_ROUNDS is set too
 //   STP_ROUNDS=n  runs so many seeds of each scenario
@@ -18,6 +18,7 @@
 #include "Stp/StpProtoStatus.h"
 #include "Stp/StpStatus.h"
 #include "tests/RandomRun.h"
+#include "tests/WholeRun.h"
 #include "tests/Wilful.h"
 
 namespace {
@@ -98,17 +99,15 @@ unsigned setting(char const* name, unsigned otherwise) {
   return given ? static_cast<unsigned>(std::stoul(given)) : otherwise;
 }
 
-class Convergence : public testing::TestWithParam<Scenario> {
- protected:
-  static std::string play(unsigned seed, unsigned steps, bool isShown) {
-    return RandomRun(GetParam(), seed, isShown ? &std::cout : nullptr).play(steps);
-  }
-};
-
-TEST_P(Convergence, Holds) {
+/// Plays runs of many seeds. `Run` is made with a scenario.
+template <class Run, class Of>
+void expectToHold(Of const& scenario, unsigned usualSteps) {
+  auto const play = [&](unsigned seed, unsigned steps, bool isShown) {
+    return Run(scenario, seed, isShown ? &std::cout : nullptr).play(steps);
+  };
   unsigned const first = setting("STP_SEED", 1);
   unsigned const rounds = setting("STP_ROUNDS", std::getenv("STP_SEED") ? 1 : usualRounds);
-  unsigned const steps = setting("STP_STEPS", 400);
+  unsigned const steps = setting("STP_STEPS", usualSteps);
   bool const isShown = setting("STP_TRACE", 0) != 0;
   std::cout << "STP_SEED=" << first << " STP_ROUNDS=" << rounds << std::endl;
   for (unsigned seed = first; seed != first + rounds; ++seed) {
@@ -121,6 +120,28 @@ TEST_P(Convergence, Holds) {
            << "\nSTP_SEED=" << seed << " STP_STEPS=" << fewest << ": " << shortest;
   }
 }
+
+class Convergence : public testing::TestWithParam<Scenario> {};
+TEST_P(Convergence, Holds) { expectToHold<RandomRun>(GetParam(), 400); }
+
+struct Published {
+  char const* name;
+  test::WholeRun::Types roots;
+  friend void PrintTo(Published const& published, std::ostream* out) { *out << published.name; }
+};
+
+std::vector<Published> published() {
+  return {
+      {"AnInstance", roots<Stp::StpiConfig>()},
+      {"Instances", roots<Stp::StpiConfig, Stp::StpiConfig>()},
+      {"Bridges", roots<Stp::Config, Stp::BackupIntfStatus>()},
+      {"RootPorts", roots<Stp::MstiStatus, Stp::MstiStatus>()},
+      {"Handlers", roots<Stp::StpConfigCopyHandlerDir, Stp::MstiConfigCopyHandlerDir>()},
+  };
+}
+
+class WhatIsCalledWhole : public testing::TestWithParam<Published> {};
+TEST_P(WhatIsCalledWhole, IsWhole) { expectToHold<test::WholeRun>(GetParam().roots, 100); }
 
 // Runs that never set a single reference would converge just as well.
 TEST(RandomRuns, CarrySingleReferences) {
@@ -148,6 +169,8 @@ TEST(RandomRuns, CompareWithWhatReactorsWereTold) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, Convergence, testing::ValuesIn(scenarios()),
+                         [](auto const& each) { return each.param.name; });
+INSTANTIATE_TEST_SUITE_P(, WhatIsCalledWhole, testing::ValuesIn(published()),
                          [](auto const& each) { return each.param.name; });
 
 }  // namespace

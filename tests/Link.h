@@ -21,6 +21,7 @@ class Wire {
     auto const ready = from_.toSend();
     std::size_t const size = std::min(ready.size(), most);
     bytes_.insert(bytes_.end(), ready.begin(), ready.begin() + static_cast<std::ptrdiff_t>(size));
+    if (saysNothingWhole_) denyWholeness();
     show("sent    ", shownSent_, bytes_.size());
     from_.sentIs(size);
     return size != 0;
@@ -33,6 +34,8 @@ class Wire {
     if (!part.empty()) to_.receivedIs(part);
     return !part.empty();
   }
+  /// From now on the peer says of nothing that it is whole, like one that does not know how.
+  void saysNothingWhole() { saysNothingWhole_ = true; }
   /// The entities that have arrived by themselves since the last call, and are still there.
   std::vector<Ptr<Mox::Entity>> orphans() {
     namespace Log = Mox::NboAttrLog;
@@ -62,6 +65,11 @@ class Wire {
     ++place.records;
     return recordsOf(Bytes(rest.data(), rest.data() + size)).front();
   }
+  void denyWholeness() {
+    while (auto const record = next(denied_, bytes_.size())) {
+      if (record->attribute == 135) bytes_[denied_.byte - 1] = 0;
+    }
+  }
   void show(char const* what, Place& place, std::size_t end) const {
     while (auto const record = trace_ ? next(place, end) : std::nullopt) {
       *trace_ << "      " << name_ << ' ' << what << " #" << place.records << " entity "
@@ -89,6 +97,8 @@ class Wire {
   Place shownSent_;
   Place shownReceived_;
   Place searched_;
+  Place denied_;
+  bool saysNothingWhole_ = false;
 };
 
 /// Both ends of a connection. When it goes, what is on its way is lost.
