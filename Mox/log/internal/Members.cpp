@@ -237,7 +237,7 @@ void Members::nameIsKnown(Binding& owner, Entity& entity, Announcement const& me
   waiters_.wake(entity);
   if (bound.isMade) {
     oweWhatIsSet(bound);
-  } else if (isOld) {
+  } else if (isOld) {  // its members are as old, told of or not
     forMembers(entity, [](Entity& former) { former.moxHadIdIs(true); });
   }
   bound.isMade = false;
