@@ -9,7 +9,9 @@
 //
 // A run that fails is cut down to its shortest failing beginning, which is shown. About one run
 // in 100,000 meets a limit of docs/attribute-log.md that the verdicts do not allow for. In each of
-// them something refers to what is no longer published, or to the old copy of a root.
+// them something refers to what is no longer published, or to the old copy of a root. So does one
+// in some thousand runs of wholeness, where a publisher that never rests has changed more than may
+// put the word off.
 
 #include <iostream>
 
