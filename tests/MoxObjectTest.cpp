@@ -120,7 +120,7 @@ TEST_F(MoxObject, CountsAndTracesAcrossThreadsWhenAsked) {
         Ptr<Probe> const taken = probe_;
         String8 const copy = text;
         if (n % 16 != 0) continue;
-        make<Dir>("a thread's own");
+        make<Dir>("a thread's own")->entityIs(make<Dir>("its member"));
         trace("line");
       }
     });

@@ -472,8 +472,8 @@ TEST_F(EntityEnd, TakesAlongWhatReactorsPutBack) {
   }
 }
 
-// Nothing but the next one holds each of them.
-TEST_F(EntityEnd, NeedsNoMoreStackForALongerChain) {
+/// Whether all of a long chain end, in which nothing but the next one holds each.
+bool longChainEnds() {
   using ::Test::Circle::Hen;
   Ptr<Hen> last = make<Hen>("first");
   auto const first = make<test::WeakReactor<Hen::Notifiee>>(*last);
@@ -483,7 +483,22 @@ TEST_F(EntityEnd, NeedsNoMoreStackForALongerChain) {
   }
   EXPECT_TRUE(first->notifier());
   last = nullptr;
-  EXPECT_FALSE(first->notifier());
+  return !first->notifier();
+}
+
+TEST_F(EntityEnd, NeedsNoMoreStackForALongerChain) { EXPECT_TRUE(longChainEnds()); }
+
+TEST_F(EntityEnd, DoesNotSufferFromAnEarlierOneWhoseReactorLetItsErrorThrough) {
+  struct Failing : test::WeakReactor<StpiConfig::Notifiee> {
+    using WeakReactor::WeakReactor;
+    void onZeroReferences() override { throw std::runtime_error("at the end"); }
+    void onNotificationException(Mox::AttributeId) override { throw; }
+  };
+  auto const failing = make<Failing>(*instance_);
+  auto const holder = Mox::watch<StpiConfig::Notifiee>(std::exchange(instance_, nullptr));
+  EXPECT_THROW(holder->notifierIs(nullptr), std::runtime_error);
+  EXPECT_TRUE(longChainEnds());
+  failing->notifier()->referenceDel();  // which the end that failed has taken
 }
 
 }  // namespace

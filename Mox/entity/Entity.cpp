@@ -93,12 +93,14 @@ void Entity::zeroReferencesIs(bool) { moxChanged(zeroReferences); }
 // What nothing else holds ends inside the end of this one. Somebody may have made a long chain,
 // which would need as much stack, so the innermost ones wait until the outermost is done.
 void Entity::moxEnd() {
+  struct Ends;
+  static constinit thread_local Ends* outermost = nullptr;
   struct Ends {
+    ~Ends() { outermost = nullptr; }  // also if a reactor lets an error through
     int depth = 0;
     std::vector<Ptr<Entity>> waiting;
   };
   constexpr int deepest = 100;
-  static constinit thread_local Ends* outermost = nullptr;
   if (Ends* const ends = outermost) {
     if (ends->depth == deepest) return void(ends->waiting.emplace_back(this));
     ++ends->depth;
@@ -113,7 +115,6 @@ void Entity::moxEnd() {
     Ptr<Entity> const next = std::move(ends.waiting.back());
     ends.waiting.pop_back();
   }
-  outermost = nullptr;
 }
 
 void Entity::moxMembersDel() {
