@@ -351,11 +351,13 @@ TEST_F(HostileLog, OpeningMarkersAloneEndTheConnection) {
   }
   connect();
   sync();
+  Traced const traced;
   int markers = 0;
   for (; !replica->isClosed() && markers < 100; ++markers) {
     replica->receivedIs(marker(id(*modes), 258, Marker::open));
   }
   EXPECT_LT(markers, 100);
+  EXPECT_NE(traced.str().find("all keys"), std::string::npos) << traced.str();
   connect();
   sync();
   expectInStep();
@@ -371,6 +373,7 @@ TEST_F(HostileLog, EndsThatThePeerDoesNotReadEndTheConnection) {
   auto const announced = [&](std::uint64_t owner, int attribute, Bytes const& arguments) {
     return record(owner, attribute, arguments + number(std::exchange(next, next + 4), 8), 151);
   };
+  Traced const traced;
   while (!replica->isClosed() && next < 400000) {
     std::uint64_t const msti = next;
     Bytes said = announced(mstId, 259, text("Mst9") + number(9, 2));
@@ -380,6 +383,7 @@ TEST_F(HostileLog, EndsThatThePeerDoesNotReadEndTheConnection) {
                         record(msti, 139, {}));
   }
   EXPECT_TRUE(replica->isClosed());
+  EXPECT_NE(traced.str().find("without end"), std::string::npos) << traced.str();
   connect();
   sync();
   expectInStep();
@@ -389,19 +393,25 @@ TEST_F(HostileLog, BrokenFramingEndsTheConnection) {
   struct {
     char const* what;
     Bytes bytes;
-    bool closes;
+    std::string traced;  // empty if the connection goes on
   } const cases[] = {
-      {"another magic number", number(0x12345678, 4) + number(1, 4), true},
-      {"another version", number(Mox::NboAttrLog::magic, 4) + number(1, 4), true},
-      {"a record shorter than its header", greeting + number(21, 4), true},
-      {"a record without end", greeting + number(0xffffffff, 4), true},
-      {"half a greeting", Bytes(greeting.begin(), greeting.begin() + 5), false},
-      {"the longest record that may come", greeting + number(1 << 20, 4), false},
+      {"another magic number", number(0x12345678, 4) + number(1, 4),
+       "the connection to peer ends: it does not begin like an attribute log\n"},
+      {"another version", number(Mox::NboAttrLog::magic, 4) + number(1, 4),
+       "the connection to peer ends: it has another format version\n"},
+      {"a record shorter than its header", greeting + number(21, 4),
+       "the connection to peer ends: no record has that length\n"},
+      {"a record without end", greeting + number(0xffffffff, 4),
+       "the connection to peer ends: no record has that length\n"},
+      {"half a greeting", Bytes(greeting.begin(), greeting.begin() + 5), ""},
+      {"the longest record that may come", greeting + number(1 << 20, 4), ""},
   };
-  for (auto const& [what, bytes, closes] : cases) {
-    connect();
+  for (auto const& [what, bytes, why] : cases) {
+    Traced const traced;
+    connect();  // ends the one before, of which nothing is traced
     replica->receivedIs(bytes);
-    EXPECT_EQ(replica->isClosed(), closes) << what;
+    EXPECT_EQ(replica->isClosed(), !why.empty()) << what;
+    EXPECT_EQ(traced.str(), why) << what;
     replica->receivedIs(greeting);
     EXPECT_TRUE(written(*replica).size() <= greeting.size()) << what;
   }

@@ -282,6 +282,16 @@ TEST_F(Loss, EndsOfEntitiesGetTheirTurnOnABusyLog) {
   EXPECT_FALSE(copy->notifier());
 }
 
+TEST_F(Loss, AChangeDoesNotWaitForAllOfALargeNewRoot) {
+  start(narrow);
+  auto const large = make<Stp::StpiConfig>("large");
+  for (int i = 0; i < 500; ++i) large->stpiPortConfigIs(Mox::format("Et%d", i));
+  published->entityIs(large);
+  port->portHelloTimeIs(9);
+  for (int i = 0; i < 50; ++i) deliver(*publisher, *replica);
+  EXPECT_EQ(portCopy()->portHelloTime(), 9u);
+}
+
 TEST_F(Loss, EveryOwedKeyGetsItsTurnAmongBusyOnes) {
   constexpr unsigned keys = 40;
   start(narrow);
@@ -500,26 +510,6 @@ TEST_F(Loss, AReplicaForgetsKeysThatCameAndWentUnheard) {
   sync();
   EXPECT_LT(publisher->counters().received - before, 10u);
   EXPECT_FALSE(modes->portMode()["old"]);
-  expectInStep();
-}
-
-// The publisher reads it all, and the replica does not hear of that.
-TEST_F(Loss, WhatAReplicaRemembersOfItsWritesHasALimit) {
-  start();
-  int written = 0;
-  auto const write = [&](int keys) {
-    for (int const end = written + keys; written < end; ++written) {
-      Mox::String8 const key = Mox::format("k%d", written);
-      modesCopy()->portModeIs(key, Mode::normal);
-      if (written % 1000) modesCopy()->portModeDel(key);
-      deliver(*replica, *publisher);
-    }
-  };
-  write(70000);
-  auto const before = liveHeap();
-  write(10000);
-  EXPECT_LT(liveHeap() - before, 100000);
-  sync();
   expectInStep();
 }
 

@@ -29,10 +29,7 @@ class MOX_API Connection {
   /// The bytes that are ready now.
   std::span<unsigned char const> toSend();
   /// So many of them are on their way. What has waited for room comes before new changes.
-  void sentIs(std::size_t size) {
-    log_->out()->sentIs(size);
-    log_->handleFlowOut();
-  }
+  void sentIs(std::size_t size) { log_->sentIs(size); }
   void receivedIs(std::span<unsigned char const> bytes) { log_->receivedIs(bytes); }
   /// Whether a change is written now; otherwise it is remembered and written when there is room.
   bool hasRoom() const { return log_->out()->hasSufficientBuffer(); }

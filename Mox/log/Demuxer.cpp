@@ -1,5 +1,6 @@
 #include "Mox/log/Demuxer.h"
 
+#include "Mox/base/Trace.h"
 #include "Mox/log/internal/Answerer.h"
 #include "Mox/log/internal/Dispatcher.h"
 #include "Mox/log/internal/Payer.h"
@@ -82,9 +83,10 @@ Demuxer::Demuxer(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Options op
 
 Demuxer::~Demuxer() { close(); }
 
-void Demuxer::close() {
+void Demuxer::close(char const* why) {
   if (isClosed()) return;
   Ptr<Demuxer> const held(this);
+  if (why) trace(format("the connection to %s ends: %s", peerName(), why));
   out_->demuxerIs(nullptr);
   parts_->lifetimes.close();
   std::exchange(parts_->ledger().paidUp, {});
@@ -105,7 +107,6 @@ void Demuxer::handleFlowOut() {
   // The count of records read includes one that is half applied, which the state must not show.
   if (handling_ || isClosed()) return;
   Ptr<Demuxer> const held(this);
-  out_->isHeldIs(parts_->conflicts.isFull());
   for (;;) {
     if (!parts_->lostTargets.empty()) parts_->lostTargets.oweReferences();
     parts_->payer.pay();
@@ -113,10 +114,17 @@ void Demuxer::handleFlowOut() {
     std::exchange(parts_->ledger().paidUp, {});  // they may end, and the peer is to hear that
     if (isClosed()) return;
   }
-  // The peer may be held until it gets a receipt, so one goes out even if this end is held as well.
-  if ((out_->hasSufficientBuffer() || out_->bytes().empty()) && parts_->dispatcher.takeReceipt()) {
+  if (out_->hasSufficientBuffer() && parts_->dispatcher.takeReceipt()) {
     parts_->writer.writeReceived();
   }
+}
+
+void Demuxer::sentIs(std::size_t size) {
+  out_->sentIs(size);
+  if (parts_->conflicts.areTooMany(options_.room)) {
+    return close("it does not say that it has read what this end writes");
+  }
+  handleFlowOut();
 }
 
 void Demuxer::receivedIs(std::span<unsigned char const> bytes) {
@@ -133,7 +141,9 @@ void Demuxer::receivedIs(std::span<unsigned char const> bytes) {
     later_.clear();
   }
   handling_ = false;
-  if (parts_->notes.areTooMany()) close();
+  if (parts_->notes.areTooMany()) {
+    close("it makes entities without end, and does not read that they have ended");
+  }
 }
 
 std::size_t Demuxer::lookAhead(std::span<unsigned char const> records) const {
@@ -156,14 +166,15 @@ void Demuxer::handleInput() {
   if (!greeted_) {
     if (rest.size() < 8) return;
     In in(rest.first(8));
-    if (in.nextU32() != magic || in.nextU32() != formatVersion) return close();
+    if (in.nextU32() != magic) return close("it does not begin like an attribute log");
+    if (in.nextU32() != formatVersion) return close("it has another format version");
     greeted_ = true;
     rest = rest.subspan(8);
   }
   for (std::size_t ahead = 0; !isClosed() && rest.size() >= lengthSize; --ahead) {
     if (ahead == 0) ahead = lookAhead(rest);
     std::uint32_t const length = In(rest.first(lengthSize)).nextU32();
-    if (length < MsgHeader::size || length > maxRecord) return close();
+    if (length < MsgHeader::size || length > maxRecord) return close("no record has that length");
     if (rest.size() - lengthSize < length) break;
     parts_->dispatcher.dispatch(rest.subspan(lengthSize, length));
     rest = rest.subspan(lengthSize + length);

@@ -45,11 +45,14 @@ class MOX_API Demuxer : public PtrInterface {
   void receivedIs(std::span<unsigned char const> bytes);
   /// Lets the adapters write what they owe, as long as there is room.
   void handleFlowOut();
+  /// So many bytes have left, which makes room.
+  void sentIs(std::size_t size);
 
   bool isSynchronized() const;
   bool isClosed() const { return out_->demuxer() == nullptr; }
-  /// Takes every adapter off the log. Nothing more is written or applied.
-  void close();
+  /// Takes every adapter off the log. Nothing more is written or applied. If the log itself ends
+  /// the connection, it traces why.
+  void close(char const* why = nullptr);
 
   /// The adapter of an entity on this log, or null.
   StreamAdapter* adapter(Entity const& entity) const;

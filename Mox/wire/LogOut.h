@@ -23,8 +23,7 @@ class MOX_API Out : public PtrInterface {
  public:
   static constexpr std::size_t defaultRoom = 64 * 1024;
 
-  explicit Out(std::size_t room = defaultRoom)
-      : usualRoom_(std::max<std::size_t>(room, 1)), room_(usualRoom_) {}
+  explicit Out(std::size_t room = defaultRoom) : room_(std::max<std::size_t>(room, 1)) {}
   ~Out() override;
 
   template <std::unsigned_integral T>
@@ -45,8 +44,6 @@ class MOX_API Out : public PtrInterface {
   Demuxer* demuxer() const { return demuxer_; }
   void demuxerIs(Demuxer* demuxer) { demuxer_ = demuxer; }
   bool hasSufficientBuffer() const { return static_cast<std::size_t>(end_ - begin_) < room_; }
-  /// While it is held there is no room, however little waits to be sent.
-  void isHeldIs(bool isHeld) { room_ = isHeld ? 0 : usualRoom_; }
 
   /// Writes one record. Unless `end` has been reached, nothing of it stays.
   class Record {
@@ -76,8 +73,7 @@ class MOX_API Out : public PtrInterface {
   void grow(std::size_t more);
   void patch(std::size_t at, std::uint32_t value);
 
-  std::size_t const usualRoom_;
-  std::size_t room_;
+  std::size_t const room_;
   std::uint64_t records_ = 0;
   Demuxer* demuxer_ = nullptr;
   unsigned char* storage_ = nullptr;

@@ -18,15 +18,19 @@ bool Conflicts::Applying::hasKey(void const* key) const {
 
 void Conflicts::peerReceivedIs(std::uint64_t count) {
   peerReceived_ = count;
-  if (count < lastWrite_ && writes_.size() < tidyAt_) return;
-  std::erase_if(writes_, [&](auto const& write) { return write.second.place <= count; });
-  tidyAt_ = 2 * writes_.size();
+  if (count >= lastWrite_) tidy();
+}
+
+void Conflicts::tidy() {
+  std::erase_if(writes_, [&](auto const& write) { return write.second.place <= peerReceived_; });
+  unread_ = writes_.size();
 }
 
 void Conflicts::wrote(Binding const& binding, MoxAttr const& attribute, void const* key,
                       std::uint64_t place) {
   Write* write = find(binding, attribute, key);
   if (!write) {
+    if (writes_.size() >= 2 * unread_) tidy();
     write = &writes_
                  .emplace(std::piecewise_construct, std::tuple(hashOf(binding, attribute, key)),
                           std::tuple())

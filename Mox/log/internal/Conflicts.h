@@ -67,9 +67,12 @@ class Conflicts {
   /// Notes a record of an end that does not announce the entity, by its place on the log.
   void wrote(Binding const& binding, MoxAttr const& attribute, void const* key,
              std::uint64_t place);
-  /// Whether no more are to be written before the peer says what it has read. Otherwise this end
-  /// would remember all of them for a peer that never does.
-  bool isFull() const { return writes_.size() >= 65536; }
+  /// Whether the peer leaves more of them unread than the buffers on the way can hold, that of this
+  /// end with its `room` included. For a peer that never says what it has read, all of them would
+  /// be remembered.
+  bool areTooMany(std::size_t room) const {
+    return unread_ > 1'000'000 + room / (lengthSize + MsgHeader::size);
+  }
   /// Whether there is such a record that the peer had not read.
   bool isUnread(Binding const& binding, MoxAttr const& attribute, void const* key) const {
     return lastWrite_ > peerReceived_ && findUnread(binding, attribute, key);
@@ -101,6 +104,8 @@ class Conflicts {
     bool givesWay = false;
   };
 
+  /// Forgets the writes that the peer has read.
+  void tidy();
   Write* find(Binding const& binding, MoxAttr const& attribute, void const* key) const;
   bool findUnread(Binding const& binding, MoxAttr const& attribute, void const* key) const;
 
@@ -110,7 +115,7 @@ class Conflicts {
   std::uint64_t lastWrite_ = 0;
   std::pmr::unsynchronized_pool_resource pool_;  // so that a write allocates nothing
   mutable std::pmr::unordered_multimap<std::size_t, Write> writes_{&pool_};  // by hash
-  std::size_t tidyAt_ = 0;  // so many writes are worth looking for those that have been read
+  std::size_t unread_ = 0;  // of the writes, when those that had been read were last looked for
 };
 
 }  // namespace Mox::NboAttrLog

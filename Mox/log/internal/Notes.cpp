@@ -16,6 +16,7 @@ bool owesRemoval(Binding const& owner, MoxAttr const& attribute, void const* key
 void Notes::ended(Binding const& binding) {
   Entity& entity = *binding.entity();
   Note& note = notes_.emplace_back(Note{binding.entityId(), Kind::ended});
+  ofPeer_ += !isOwn(note.id);
   note.ownerId = binding.ownerId;
   if (binding.debts()) note.firstState = binding.debts()->awaitedBy();
 
@@ -64,8 +65,10 @@ void Notes::madeAtOnce(Entity const& own, EntityId id) {
 }
 
 void Notes::kept(Binding& binding) {
-  if (!binding.owesKept) notes_.push_back({binding.entityId(), Kind::kept});
+  if (binding.owesKept) return;
   binding.owesKept = true;
+  notes_.push_back({binding.entityId(), Kind::kept});
+  ofPeer_ += !isOwn(binding.entityId());
 }
 
 void Notes::unblocked() {
@@ -122,6 +125,11 @@ bool Notes::writesKey(Binding& owner, MoxAttr const& attribute, void const* key)
 }
 
 void Notes::write(Note const& note) {
+  if (note.kind == Kind::ended || note.kind == Kind::kept) {
+    ofPeer_ -= !isOwn(note.id);
+  } else {
+    --unknown_;
+  }
   if (note.kind == Kind::kept) {
     Binding* const binding = table_.binding(note.id);
     if (!binding) return;
@@ -130,7 +138,6 @@ void Notes::write(Note const& note) {
     binding->peerHolds = false;
     return writer_.writeNote(note.id, keptId);
   }
-  if (note.kind != Kind::ended) --unknown_;
   if (note.former) announcer_.formerIdDel(note.former, note.id);
   writer_.writeNote(note.id, Entity::zeroReferences,
                     note.kind == Kind::refused ? Ending::refused : Ending::ended);

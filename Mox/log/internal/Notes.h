@@ -37,7 +37,7 @@ class Notes {
   bool empty() const { return notes_.empty(); }
   /// Whether the peer makes entities and has them end, time and again, and does not read that they
   /// have. A whole tree may end at once, and once more before a slow peer reads.
-  bool areTooMany() const { return notes_.size() > unknown_ + 65536 + 4 * table_.largestSize(); }
+  bool areTooMany() const { return ofPeer_ > 65536 + 4 * table_.largestSize(); }
   /// Writes them as long as there is room.
   void write();
 
@@ -72,7 +72,8 @@ class Notes {
   std::deque<Note> notes_;
   std::vector<Note> blocked_;  // by an owner that may not write
   std::unordered_set<EntityId> blockedIds_;
-  std::size_t unknown_ = 0;  // notes that the peer has caused
+  std::size_t unknown_ = 0;  // notes about ids without an entity
+  std::size_t ofPeer_ = 0;   // the others about ids that the peer has given
 };
 
 }  // namespace Mox::NboAttrLog

@@ -16,7 +16,9 @@ void Sweeper::marker(Binding& binding, MoxAttr const& attribute, AttrTransaction
 void Sweeper::open(Binding& binding, MoxAttr const& attribute) {
   Collection const& members = binding.collection(attribute);
   if (members.members() == 0) return;
-  if (!isWorth(members.members())) return binding.streamDemuxer()->close();
+  if (!isWorth(members.members())) {
+    return binding.streamDemuxer()->close("it has all keys gone through, again and again");
+  }
   auto const transaction = make<Transaction>(members.keyOps());
   binding.ensureFlowIn().transactions[attribute.id] = transaction;
   CollectionDebt const* const debt = binding.debt(attribute);
@@ -53,7 +55,8 @@ void Sweeper::close(Binding& binding, MoxAttr const& attribute, bool sweeps) {
   for (MapIterator at(transaction->inQuestion); at && sweeps; at.advance()) {
     void const* const key = transaction->inQuestion.keyOf(*at.member());
     try {
-      remover_.remove(binding, attribute, key);
+      // A key that goes was worth it.
+      if (remover_.remove(binding, attribute, key) && unpaid_) --unpaid_;
     } catch (...) {
       failure = std::current_exception();  // of an override; the others still go
     }
