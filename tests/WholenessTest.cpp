@@ -106,6 +106,19 @@ TEST_F(Wholeness, EndsWithTheConnectionAndComesAgainThoughNothingHasChanged) {
   EXPECT_EQ(diary->take(), "Vl=whole Mst=whole all ");
 }
 
+TEST_F(Wholeness, IsHeardAgainOfARootThatEitherEndTakesOutAndPutsBack) {
+  connect();
+  sync();
+  diary->take();
+  published->entityDel("Mst");
+  sync();
+  published->entityIs(instance);
+  sync();
+  EXPECT_EQ(diary->take(), "-Mst +Mst Mst=whole ");
+  replicas->entityIs(replicas->entityDel("Mst"));
+  EXPECT_EQ(diary->take(), "-Mst +Mst Mst=whole ");
+}
+
 // The cut comes at each moment of a first state.
 TEST_F(Wholeness, DoesNotComeOfTwoHalves) {
   bool isCutShort = true;
@@ -245,6 +258,29 @@ TEST_F(Wholeness, OfAllThatIsPublishedWaitsForAnOrphanOfARootThatHasGone) {
   }
 }
 
+// The first orphan has been listed when it comes to refer to the second one.
+TEST_F(Wholeness, OfAllThatIsPublishedWaitsForAnOrphanOfAnOrphan) {
+  auto const first = make<Stp::StpiPortConfig>("first");
+  auto const second = make<Stp::MstiPortConfig>("second");
+  second->intPathCostIs(Stp::PathCost(77));
+  first->mstiPortConfigIs(InstanceId(1), make<Stp::MstiPortConfig>("known"));
+  auto const root = Stp::stpConfigCopyHandlerDirFactory("handlers");
+  root->copyHandlerIs()->externalDestIs(first);
+  published->entityIs(root);
+  connect({.room = 1});
+  auto const target = [&](int number) -> Ptr<Stp::MstiPortConfig> {
+    auto const copy = replicaOf<Stp::StpConfigCopyHandlerDir>("handlers");
+    auto const handler = copy ? copy->copyHandler() : nullptr;
+    Ptr<Stp::StpiPortConfig> const holder(handler ? handler->externalDest() : nullptr);
+    return holder ? holder->mstiPortConfig(InstanceId(number)) : nullptr;
+  };
+  EXPECT_TRUE(until([&] { return target(1) != nullptr; }));
+  first->mstiPortConfigIs(InstanceId(2), second);
+  EXPECT_TRUE(until([&] { return replica->isSynchronized(); }));
+  ASSERT_TRUE(target(2));
+  EXPECT_EQ(target(2)->intPathCost(), Stp::PathCost(77));
+}
+
 TEST_F(Wholeness, EndsWhenPumpFindsThatThePeerHasLeft) {
   int sockets[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
@@ -297,6 +333,23 @@ TEST_F(Wholeness, DoesNotWaitForWhatIsHeldDetachedTooLongOrUnpublished) {
   EXPECT_TRUE(isWhole("Vl"));
 }
 
+// Its owner was going to, but is held, and ends at the follower first.
+TEST_F(Wholeness, DoesNotWaitForAMemberThatNobodyIsGoingToAnnounce) {
+  connect();
+  sync();
+  publisher->streamDemuxer().adapter(*instance)->flagsIs(Mox::StreamAdapter::outputHold);
+  auto const member = instance->mstiConfigIs("Mst9", InstanceId(9));
+  member->moxNboAttrLogSaIs(0, 0, publisher->out(), nullptr);
+  published->entityDel("Mst");
+  replicas->entityDel("Mst");
+  sync();
+  auto const next = make<Stp::StpiConfig>("next");
+  next->stpiPortConfigIs("Et1")->mstiPortConfigIs(InstanceId(9), member->mstiPortConfigIs("Et1"));
+  published->entityIs(next);
+  sync();
+  EXPECT_TRUE(isWhole("next"));
+}
+
 // Another peer may say it while a walk is open, and the sweep calls reactors.
 TEST_F(Wholeness, IsNotBelievedOfARootThatAReactorHasDetached) {
   struct Detaches : Stp::StpiConfig::Notifiee {
@@ -315,8 +368,14 @@ TEST_F(Wholeness, IsNotBelievedOfARootThatAReactorHasDetached) {
 /// Passes the replicas on.
 class Relay : public Wholeness {
  protected:
-  void connectFollower() {
-    above = std::make_unique<Connection>(replicas, nullptr);
+  void connectFollower(Connection::Options options = Connection::Options()) {
+    connectFollower(replicas, options);
+  }
+  void connectFollower(Ptr<Mox::Dir> const& shown,
+                       Connection::Options options = Connection::Options()) {
+    above = nullptr;
+    follower = nullptr;
+    above = std::make_unique<Connection>(shown, nullptr, options);
     follower = std::make_unique<Connection>(nullptr, copies);
   }
   void settle() {
@@ -390,9 +449,7 @@ TEST_F(Relay, KnowsOfARootThatIsTakenOutAndPutBackWhetherItIsWhole) {
 }
 
 TEST_F(Relay, PassesOnThatItWasCutOffForAWhile) {
-  connectFollower();
-  above = std::make_unique<Connection>(replicas, nullptr, Connection::Options{.room = 1});
-  follower = std::make_unique<Connection>(nullptr, copies);
+  connectFollower({.room = 1});
   connect();
   settle();
   there->take();
@@ -407,19 +464,51 @@ TEST_F(Relay, PassesOnThatItWasCutOffForAWhile) {
   EXPECT_EQ(there->take(), "not all Mst=part Vl=part Mst=whole Vl=whole all ");
 }
 
-TEST_F(Relay, ThatTakesOverMovesTheRootsToADirectoryOfItsOwn) {
+// More removals than a log remembers become a walk, and the cut comes in the middle of it.
+TEST_F(Relay, ThatIsCutOffDuringAWalkSaysSoAndTakesNothingFromItsFollower) {
+  constexpr auto normal = Stp::PortModeConfig::PortMode::normal;
+  constexpr unsigned ports = 30;
+  auto const modes = make<Stp::PortModeConfig>("modes");
+  for (unsigned i = 0; i < ports; ++i) modes->portModeIs(Mox::format("Et%u", i), normal);
+  published->entityIs(modes);
+  connectFollower({.room = 1});
   connect();
-  sync();
+  settle();
+  auto const relayed = replicaOf<Stp::PortModeConfig>("modes");
+  for (int i = 0; i < 1100; ++i) {
+    Mox::Name const name = Mox::format("gone%d", i);
+    relayed->portModeIs(name, normal);
+    relayed->portModeDel(name);
+  }
+  constexpr Mox::AttributeId marker = 137;
+  while (test::recordsOf(carry(*above, *follower)).at(0).attribute != marker) {
+  }
   cut();
-  connectFollower();
-  settle();
-  EXPECT_FALSE(follower->isSynchronized() || isWholeThere("Mst"));
-  auto const own = make<Mox::Dir>("own");
-  for (char const* const name : {"Mst", "Vl"}) own->entityIs(replicas->entityDel(name));
-  above = std::make_unique<Connection>(own, nullptr);
-  follower = std::make_unique<Connection>(nullptr, copies);
-  settle();
-  EXPECT_TRUE(follower->isSynchronized() && isWholeThere("Mst") && isWholeThere("Vl"));
+  EXPECT_TRUE(isWholeThere("modes"));
+  Ptr<Stp::PortModeConfig> const copy(copies->entity("modes"));
+  while (deliver(*above, *follower)) ASSERT_GE(copy->portMode().members(), ports);
+  EXPECT_EQ(copy->portMode().members(), ports);
+  EXPECT_FALSE(isWholeThere("modes"));
+}
+
+// It was cut off when one of them had arrived and half of the other, or both.
+TEST_F(Relay, ThatTakesOverMovesTheRootsToADirectoryOfItsOwn) {
+  for (bool const areBothWhole : {false, true}) {
+    SCOPED_TRACE(areBothWhole);
+    connect({.room = 1});
+    EXPECT_TRUE(until([&] { return isWhole(areBothWhole ? "Mst" : "Vl"); }));
+    cut();
+    connectFollower();
+    settle();
+    EXPECT_FALSE(follower->isSynchronized() || isWholeThere("Mst") || isWholeThere("Vl"));
+    auto const own = make<Mox::Dir>("own");
+    for (char const* const name : {"Mst", "Vl"}) own->entityIs(replicas->entityDel(name));
+    connectFollower(own);
+    settle();
+    EXPECT_TRUE(isWholeThere("Vl"));
+    EXPECT_EQ(isWholeThere("Mst"), areBothWhole);
+    EXPECT_EQ(follower->isSynchronized(), areBothWhole);
+  }
 }
 
 TEST_F(Relay, ThatStartsAnewAndWaitsTakesNothingFromItsFollower) {
@@ -455,8 +544,7 @@ TEST_F(Relay, MayPublishReplicasInADirectoryOfItsOwn) {
   auto const mixed = make<Mox::Dir>("mixed");
   mixed->entityIs(replicas->entity("Mst"));
   mixed->entityIs(make<Stp::PortConfig>("own"));
-  above = std::make_unique<Connection>(mixed, nullptr);
-  follower = std::make_unique<Connection>(nullptr, copies);
+  connectFollower(mixed);
   settle();
   EXPECT_TRUE(follower->isSynchronized());
   cut();
@@ -466,6 +554,45 @@ TEST_F(Relay, MayPublishReplicasInADirectoryOfItsOwn) {
   connect();
   settle();
   EXPECT_TRUE(follower->isSynchronized() && isWholeThere("Mst"));
+
+  // It takes over, and its follower stays connected.
+  cut();
+  settle();
+  EXPECT_FALSE(isWholeThere("Mst"));
+  replicas->entityDel("Mst");
+  settle();
+  EXPECT_TRUE(follower->isSynchronized() && isWholeThere("Mst"));
+}
+
+TEST_F(Relay, PutsARootBackAsAPartIfItWasCutOffMeanwhile) {
+  connect();
+  connectFollower();
+  settle();
+  auto const root = replicas->entityDel("Mst");
+  sync(*above, *follower);
+  there->take();
+  cut();
+  replicas->entityIs(root);
+  sync(*above, *follower);
+  EXPECT_EQ(there->take(), "not all Vl=part +Mst ");
+}
+
+TEST_F(Relay, SaysThatItWasCutOffBeforeItPassesOnWhatHasChanged) {
+  struct Changes : Stp::StpiConfig::Notifiee {
+    explicit Changes(Ptr<Diary> const& in) : diary(in) {}
+    void onMstiConfig(Mox::Name name) override { diary->text += name.data() + std::string(" "); }
+    Ptr<Diary> const diary;
+  };
+  connect();
+  connectFollower();
+  settle();
+  auto const changes = Mox::watch<Changes>(copies->entity("Mst"), there);
+  there->take();
+  cut();
+  instance->mstiConfigIs("Mst5", InstanceId(5));
+  connect();
+  settle();
+  EXPECT_EQ(there->take(), "not all Mst=part Vl=part Mst5 Vl=whole Mst=whole all ");
 }
 
 }  // namespace

@@ -6,7 +6,7 @@ namespace Mox::MsgChannel {
 namespace Constrainer {
 
 /// What the adapters of one tree on a message channel share. It tells its owner what kind of record
-/// they have applied last. A reference or a text that a caller hands in counts too.
+/// they have applied last. A reference, a text or a sync mode that a caller hands in counts too.
 class MOX_API MoxEntry : public PtrInterface {
  public:
   enum Mode : unsigned {

@@ -47,6 +47,7 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
   bool const isNow = binding.mayWrite() && writer_.hasRoom() &&
                      !binding.has(Binding::alwaysDefer) &&
                      !conflicts_.applying(binding, attribute.id, key);
+  if (isNow) wholeness_.write();  // or the change would reach a root that still passes for whole
   if (key) return sendKey(binding, attribute, key, isNow && !awaitsWalk(binding, attribute));
   // A text that was given up is owed again once it changes.
   if (!isNow || binding.debts()) binding.owe(attribute, nullptr);

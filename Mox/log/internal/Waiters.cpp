@@ -67,7 +67,7 @@ bool Waiters::isExpected(Entity& entity) const {
     if (place && place.owner->entityId()) {
       return place.owner->willWrite(*place.attribute, place.key);
     }
-    if (own && !place) return own->debts() != nullptr;  // it announces itself
+    if (own && !place) return own->debts() && own->debts()->isLinked();  // it announces itself
   }
   return false;
 }

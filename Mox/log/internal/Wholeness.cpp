@@ -39,10 +39,10 @@ Ptr<FirstState> Wholeness::late(Binding const& holder) {
   for (Ptr<Entity> at(holder.entity()); at; at = at->parent()) {
     Binding const* const root = table_.named(*at);
     if (!root || !root->isRoot()) continue;
-    Ptr<FirstState> const own = lateOf(*root);
-    return own || root->isDirectory() ? own : lateOf(*table_.publisher());
+    if (Ptr<FirstState> const own = lateOf(*root)) return own;
+    break;
   }
-  return nullptr;
+  return lateOf(*table_.publisher());
 }
 
 Ptr<FirstState> Wholeness::lateOf(Binding const& root) {
