@@ -591,6 +591,46 @@ TEST_F(Adapters, ThatDoNotAnnounceAgainStillDoWhereThePeerWouldLackTheMember) {
   }
 }
 
+// A caller has changed those of the owner's adapter since the member got its own.
+TEST_F(Adapters, TakeOverTheirOwnersFlagsWhenTheyAreListedAgainButNoHold) {
+  struct {
+    bool isPublisher;
+    std::uint32_t ofOwner, before, after;
+  } const cases[] = {
+      {true, Adapter::readOnlyRemote | Adapter::noAnnounce, 0,
+       Adapter::readOnlyRemote | Adapter::noAnnounce},
+      {true, Adapter::readOnlyRemote, Adapter::outputHold,
+       Adapter::readOnlyRemote | Adapter::outputHold},
+      {false, Adapter::readOnly, 0, Adapter::readOnly},
+      {false, Adapter::readOnly | Adapter::outputHold, 0, Adapter::readOnly},
+  };
+  for (auto const& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    start();
+    Ptr<Adapter> const owner = each.isPublisher ? adapter(*msti) : peerOf(*msti);
+    Ptr<Adapter> const member = each.isPublisher ? adapter(*port) : peerOf(*port);
+    owner->flagsIs(each.ofOwner);
+    member->flagsIs(each.before);
+    msti->mstiPortConfigNotify("Et1");
+    sync();
+    EXPECT_EQ(member->flags(), each.after);
+  }
+
+  // What the peer has made is the peer's to write.
+  start();
+  copy(msti)->mstiPortConfigIs("Et2");
+  sync();
+  adapter(*msti)->flagsIs(Adapter::readOnlyRemote);
+  msti->mstiPortConfigNotify("Et2");
+  EXPECT_EQ(adapter(*msti->mstiPortConfig("Et2"))->flags(), 0u);
+
+  // A replica's root has the flags that the caller has given to it alone.
+  peerOf(*root)->flagsIs(Adapter::readOnly);
+  published->entityIs(published->entityDel("Mst"));
+  sync();
+  EXPECT_EQ(peerOf(*root)->flags(), Adapter::readOnly);
+}
+
 TEST_F(Adapters, AnAnnouncementThatIsLeftOutConfirmsNothing) {
   connect({.flags = Adapter::noAnnounce});
   sync();

@@ -101,9 +101,9 @@ Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void co
     // The peer may find a copy of an earlier one by its name, with all that it held.
     named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry(),
                      of || owner.isDirectory() ? of : wholeness_.late(owner));
-  } else if (named->isAnnouncer()) {
-    named->notificationFlagsIs(table_.ownFlags(owner));
-    if (of && !owner.isDirectory()) named->oweAll(of);
+  } else {
+    table_.renewFlags(*named, owner);
+    if (of && named->isAnnouncer() && !owner.isDirectory()) named->oweAll(of);
   }
   if (listing != Listing::again) {
     named->ownerId = owner.entityId();

@@ -82,6 +82,15 @@ std::uint32_t Bindings::ownFlags(Binding const& holder) const {
   return (holder.memberFlags() & ~Binding::readOnly) | (flags_ & Binding::readOnlyRemote);
 }
 
+void Bindings::renewFlags(Binding& member, Binding const& owner) const {
+  // A replica's root has flags of its own. Below an owner that this end announces, they would have
+  // it refuse what the peer settles.
+  if (!member.isAnnouncer() && (owner.isDirectory() || owner.isAnnouncer())) return;
+  std::uint32_t const flags = member.isAnnouncer() ? ownFlags(owner) : owner.memberFlags();
+  member.notificationFlagsIs((flags & ~Binding::outputHold) |
+                             (member.flags() & Binding::outputHold));
+}
+
 void Bindings::peerGave(EntityId id, std::uint64_t records) {
   // A sound end needs a record for each. A jump ahead must not pass for all the ids below.
   if (!isOwn(id) && id / firstGivenId <= records) lastPeerId_ = std::max(lastPeerId_, id);

@@ -174,6 +174,7 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   known.isPutBack = false;
   known.ownerId = owner.entityId();
   known.isUnconfirmedIs(false);
+  table_.renewFlags(known, owner);
   entity->moxMarkedForDeletionIs(false);
   // It has been no root before.
   bool const isNew = entity->moxArrival() == Arrival::own || entity->moxArrival() == Arrival::left;

@@ -71,7 +71,9 @@ void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
   if (own && own->entityId()) {
     // What the peer wrote about it before it left must not hit it now.
     own->isPutBack |= binding.collection(attribute).find(key)->moxIsNew();
-    if (binding.has(Binding::noAnnounce) && own->isListedUnder(binding)) return;
+    if (binding.has(Binding::noAnnounce) && own->isListedUnder(binding)) {
+      return table_.renewFlags(*own, binding);
+    }
   } else if (member && !own && !member->moxHadId() && !binding.isAnnouncer()) {
     table_.addMade(binding, *member);
   }
