@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "Stp/StpCopy.h"
 #include "tests/Outcome.h"
 #include "tests/Records.h"
 #include "tests/WeakReactor.h"
@@ -690,6 +691,34 @@ TEST_F(Adapters, HandOnTheirChannelEntryAndTellItWhatTheyReceive) {
     EXPECT_EQ(there->mode(), mode);
   }
   EXPECT_EQ(here->mode(), ChannelEntry::untouched);
+}
+
+TEST_F(Adapters, TellTheirChannelEntryWhatIsHandedIn) {
+  auto const entry = make<ChannelEntry>();
+  auto const handlers = Stp::stpConfigCopyHandlerDirFactory("handlers");
+  auto const handler = handlers->copyHandlerIs();
+  published->entityIs(handlers);
+  connect({.channelEntry = entry}, {});
+  sync();
+  Bytes const noTargets = number(7, 4) + Bytes(16) + text("path") + text("portMode");
+  struct {
+    Entity& entity;
+    AttributeId id;
+    Bytes payload;
+    ChannelEntry::Mode mode;
+  } const cases[] = {
+      {*msti, 387, text("Et2"), ChannelEntry::untouched},
+      {*settings, 391, number(2, 2) + number(0, 8), ChannelEntry::changed},
+      {*handler, 391, noTargets, ChannelEntry::changed},
+      {*root, 135, number(1, 4), ChannelEntry::syncModeSet},
+  };
+  for (auto const& each : cases) {
+    entry->modeIs(ChannelEntry::untouched);
+    In in(each.payload);
+    adapter(each.entity)
+        ->handleAttrDeserialization(each.id, {}, static_cast<unsigned>(each.payload.size()), &in);
+    EXPECT_EQ(entry->mode(), each.mode) << &each - cases;
+  }
 }
 
 TEST_F(Adapters, AreFoundOnAMessageChannelByTheirEntry) {

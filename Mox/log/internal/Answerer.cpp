@@ -3,7 +3,10 @@
 namespace Mox::NboAttrLog {
 
 void Answerer::answer(Binding& binding, AttributeId id, std::uint32_t length, In& in) {
-  if (id == syncModeId) return void(Binding::SyncModeInstance(in.nextU32()));
+  if (id == syncModeId) {
+    Binding::SyncModeInstance(in.nextU32());
+    return binding.channelModeIs(MsgChannel::Mode::syncModeSet);
+  }
   if (id == transactionId) return void(reader_.marker(binding, in));
   auto const [attribute, isRemoval, fromId] = reader_.subject(binding, id, in);
   auto const skip = [&](ValueOps const& type) { reader_.value(type, AnyValue(type).get(), in); };
@@ -19,7 +22,11 @@ void Answerer::answer(Binding& binding, AttributeId id, std::uint32_t length, In
     return sender_.tell(binding, attribute.id, nullptr);
   }
   if (attribute.kind == MoxAttr::Kind::owned && !isRemoval) {
-    ReceivedArguments const arguments(binding.members(attribute), &in, reader_.targets());
+    EntityCollection const& members = binding.members(attribute);
+    ReceivedArguments const arguments(members, &in, reader_.targets());
+    members.memberTable().forEachArgument([&](MoxAttr const& argument) {
+      if (argument.type->target) binding.channelModeIs(MsgChannel::Mode::changed);
+    });
     reader_.skipToId(fromId, in);
     return sender_.tell(binding, attribute.id, arguments.key());
   }
