@@ -41,9 +41,6 @@ class MOX_API Dir : public Entity {
     /// Whether all of a replica has arrived, so that what follows are changes of its publisher.
     bool isSynchronized() const { return entity()->moxArrival() == Arrival::whole; }
     unsigned state() const { return isSynchronized() ? synchronized : 0; }
-    void stateIs(unsigned state) {
-      entity()->moxArrivalIs(state == synchronized ? Arrival::whole : Arrival::part);
-    }
   };
   /// The entry of that name, or null.
   Ptr<Entry> entry(Name const& name) const { return entity_[name]; }
