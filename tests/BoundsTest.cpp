@@ -15,13 +15,6 @@ class Bounds : public LogTest {
  protected:
   Bounds() { published->entityIs(instance); }
 
-  /// The replica has something to say, upon which the publisher looks at its bounds.
-  void speak() {
-    auto const copy = replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1");
-    copy->enabledIs(!copy->enabled());
-    deliver(*replica, *publisher);
-  }
-
   Ptr<Stp::StpiConfig> const instance = make<Stp::StpiConfig>("Mst");
   Ptr<Stp::MstiConfig> const msti = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));
 };
@@ -66,7 +59,8 @@ TEST_F(Bounds, APublisherMakesAndRemovesAsManyPortsAsItsRoomTakes) {
     msti->mstiPortConfigIs("Et1");
     msti->mstiPortConfigDel("Et1");
   }
-  speak();
+  replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1")->enabledIs(true);
+  deliver(*replica, *publisher);
   EXPECT_FALSE(publisher->isClosed());
   sync();
   expectInStep();
@@ -96,7 +90,7 @@ TEST_F(Bounds, ALargeTreeMayEndAtOnce) {
   EXPECT_FALSE(replica->isClosed());
 }
 
-// Whoever goes through all keys of a collection for a publisher's opening marker removes these.
+// The replica goes through all keys at each opening marker, but removes them at the closing one.
 TEST_F(Bounds, APublisherMayComeBackWithItsCollectionsEmpty) {
   for (int i = 0; i < 36; ++i) {
     Mox::Name const name = Mox::format("modes%d", i);

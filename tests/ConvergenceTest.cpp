@@ -7,11 +7,9 @@
 //                 short
 //   STP_TRACE=1   shows the steps and the records of each run as it goes
 //
-// A run that fails is cut down to its shortest failing beginning, which is shown. About one run
-// in 100,000 meets a limit of docs/attribute-log.md that the verdicts do not allow for. In each of
-// them something refers to what is no longer published, or to the old copy of a root. So does one
-// in some thousand runs of wholeness, where a publisher that never rests has changed more than may
-// put the word off.
+// A run that fails is cut down to its shortest failing beginning, which is shown. About one run in
+// 100,000 meets a limit of docs/attribute-log.md that the verdicts do not allow for: something
+// refers to what is no longer published, or to the old copy of a root.
 
 #include <iostream>
 

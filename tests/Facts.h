@@ -14,8 +14,9 @@ class Facts {
   using Entity = Mox::Entity;
 
   /// Takes down what a root holds now. A reference to an entity without an owner counts only on
-  /// request: where replicas write, that may end at the copy's end with another reference, and at a
-  /// relay it may still get an owner that is not published.
+  /// request, and so does a member that was constructed with one: where replicas write, that may
+  /// end at the copy's end with another reference, and at a relay it may still get an owner that is
+  /// not published.
   Facts(Entity& root, bool countsOwnerless)
       : directory_(*root.parent()), countsOwnerless_(countsOwnerless) {
     add(root);
@@ -70,6 +71,8 @@ class Facts {
     return places;
   }
 
+  static bool isOwnerless(Entity const& entity) { return !entity.parent(); }
+
   void add(Entity& entity) {
     std::vector<std::string> const places = placesOf(entity);
     entity.fwkType()->table().forEach([&](Mox::MoxAttr const& attribute) {
@@ -87,12 +90,13 @@ class Facts {
         if (!next) {
           auto& values = static_cast<Mox::AnyValueCollection&>(members);
           facts_[fact] = {values.memberOps().text(values.valueOf(*at.member())).data(), places};
-        } else if (waitsForOutsider(*next, directory_)) {
+        } else if (waitsForOutsider(*next, directory_) ||
+                   (!countsOwnerless_ && isMadeWith(*next, isOwnerless))) {
           continue;
         } else if (attribute.kind == Mox::MoxAttr::Kind::owned) {
           facts_[fact] = {"there", placesOf(*next)};
           add(*next);
-        } else if (!next->parent()) {
+        } else if (isOwnerless(*next)) {
           if (!countsOwnerless_) continue;
           facts_[fact] = {std::string("-> alone ") + next->name().data(), places};
         } else if (isWithin(*next, directory_)) {

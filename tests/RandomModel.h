@@ -192,15 +192,22 @@ inline bool refers(Mox::Entity& owner, Mox::MoxAttr const& attribute) {
   return found;
 }
 
-/// Whether no log can announce the entity before an owner outside the tree is published.
-inline bool waitsForOutsider(Mox::Entity& entity, Mox::Entity const& root) {
-  bool waits = false;
+/// Whether the entity was constructed with a target that fits, or with one that was.
+template <class Fits>
+bool isMadeWith(Mox::Entity& entity, Fits const& fits) {
+  bool found = false;
   entity.fwkType()->table().forEach([&](Mox::MoxAttr const& row) {
     Mox::Entity* const target = isPointer(row) ? entityAt(entity, row, nullptr) : nullptr;
-    if (!target) return;
-    waits |= (target->parent() && !isWithin(*target, root)) || waitsForOutsider(*target, root);
+    found |= target && (fits(*target) || isMadeWith(*target, fits));
   });
-  return waits;
+  return found;
+}
+
+/// Whether no log can announce the entity before an owner outside the tree is published.
+inline bool waitsForOutsider(Mox::Entity& entity, Mox::Entity const& root) {
+  return isMadeWith(entity, [&](Mox::Entity const& target) {
+    return target.parent() && !isWithin(target, root);
+  });
 }
 
 /// Calls `visit` for the entity, for what it owns and for what it refers to, as long as that

@@ -642,9 +642,11 @@ class RandomRun {
     twin_.rest();
     for (End& end : ends_) {
       if (end.index) fail(notSynchronized(end));
-      if (hasTwin()) fail(prefixed("unlike the twin, ", twin_.difference(*end.dir)));
-      // Not with the publisher: a relay may keep an owner that has ended there, and then cannot
-      // pass on a reference into it.
+      // An end behind a relay is only to equal the relay. That may keep an owner which has ended at
+      // the publisher, and then cannot pass on a reference into it.
+      if (hasTwin() && !end.above) {
+        fail(prefixed("unlike the twin, ", twin_.difference(*end.dir)));
+      }
       if (end.index) {
         Comparison comparison(*ends_[end.above].dir, *end.dir);
         fail(prefixed("unlike the end above, ", comparison.difference()));

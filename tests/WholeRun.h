@@ -148,6 +148,8 @@ class WholeRun {
     }
   }
   void judge(End& end, Mox::Name const* root, End& source, Time since, bool countsOrphans) {
+    // The word waits for so many late changes only. They arrive in the end.
+    if (restless_ > 100) return;
     std::string const what = source.past.neverSo(*end.dir, root, since, countsOrphans);
     if (!what.empty()) {
       fail(end, std::string("is called whole") + (root ? "" : " altogether") + ", but unlike " +
@@ -191,6 +193,7 @@ class WholeRun {
   }
   /// A new member gets settings, and members of its own.
   void apply(Change& change, Entity& entity, Ptr<Entity> const& target) {
+    restless_ += restless_ > 0;
     change.apply(entity, target, [](Entity&) {});
     if (change.attribute.kind != Mox::MoxAttr::Kind::owned || change.removes) return;
     Ptr<Entity> const made = entityAt(entity, change.attribute, change.key());
@@ -273,7 +276,7 @@ class WholeRun {
       wire.receive(random_.below(400));
     }
   }
-  /// Moves everything until no end has more to say.
+  /// Moves everything until no end has more to say. Those that believe they have all then do.
   void settle() {
     for (int round = 0, moved = true; moved && failure_.empty(); ++round) {
       if (round == 20000) fail(ends_.front(), "the talk never ends");
@@ -283,6 +286,12 @@ class WholeRun {
           moved |= wire->send(everything);
           moved |= wire->receive(everything);
         }
+      }
+    }
+    restless_ = 0;
+    for (End& end : ends_) {
+      if (&end != &ends_.front() && isAllWhole(end)) {
+        judge(end, nullptr, ends_.front(), now_, true);
       }
     }
   }
@@ -325,6 +334,7 @@ class WholeRun {
            target ? " -> " + target->fullName() : "");
       changes.push_back({entity, std::move(change), target});
     }
+    restless_ = std::max(restless_, 1u);
     unsigned const each = 1 + random_.below(3);
     std::size_t const part = random_.oneIn(3) ? 4096 : 40;  // some records, or about one
     // Those that the ends on the way have read.
@@ -371,7 +381,6 @@ class WholeRun {
         if (isOpen(words) && words.back().heard < ends_[end.above].lost[name])
           fail(end, "has not heard that '" + name + "' was not whole for a while");
       }
-      judge(end, nullptr, ends_.front(), now_, true);
     }
   }
 
@@ -383,7 +392,8 @@ class WholeRun {
   std::deque<Ptr<Entity>> held_;         // by the publisher, removed or not
   std::map<unsigned, Ptr<Entity>> out_;  // roots that are not published, by their numbers
   unsigned step_ = 0;
-  unsigned orphans_ = 0;  // that were made so
+  unsigned orphans_ = 0;   // that were made so
+  unsigned restless_ = 0;  // changes since the publisher stopped resting, until all has settled
   bool isJudging_ = true;
   std::string failure_;
 };
