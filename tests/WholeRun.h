@@ -148,7 +148,7 @@ class WholeRun {
     }
   }
   void judge(End& end, Mox::Name const* root, End& source, Time since, bool countsOrphans) {
-    // The word waits for so many late changes only. They arrive in the end.
+    // The word does not wait for more late changes. `settle` compares once they have arrived.
     if (restless_ > 100) return;
     std::string const what = source.past.neverSo(*end.dir, root, since, countsOrphans);
     if (!what.empty()) {

@@ -83,8 +83,8 @@ std::uint32_t Bindings::ownFlags(Binding const& holder) const {
 }
 
 void Bindings::renewFlags(Binding& member, Binding const& owner) const {
-  // A replica's root has flags of its own. Below an owner that this end announces, they would have
-  // it refuse what the peer settles.
+  // The root of a replica has flags of its own. And with those of an owner that this end announces,
+  // a member that the peer has made could refuse what the peer settles.
   if (!member.isAnnouncer() && (owner.isDirectory() || owner.isAnnouncer())) return;
   std::uint32_t const flags = member.isAnnouncer() ? ownFlags(owner) : owner.memberFlags();
   member.notificationFlagsIs((flags & ~Binding::outputHold) |
