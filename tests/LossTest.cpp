@@ -614,6 +614,21 @@ TEST_F(Loss, AMemberThatAReplicaListsAfterItsRemovalIsBackAtBothEnds) {
   expectInStep();
 }
 
+// The same, but it is a replica of the replica that brings the member back.
+TEST_F(Loss, AMemberThatARelayPutsBackAndRemovesIsBackAtBothEnds) {
+  connect({}, narrow);
+  sync();
+  Bystander bystander(replicas);
+  auto const original = instance->mstiConfigDel("Mst1");
+  sync();
+  bystander.putsBack("Mst1");
+  auto const copy = instanceCopy()->mstiConfigDel("Mst1");
+  instance->mstiConfigIs("Mst1", InstanceId(1));
+  instance->mstiConfigDel("Mst1");
+  sync();
+  expectInStep();
+}
+
 // One replica's write puts a member back, while another one's removal of it is on its way.
 TEST_F(Loss, ALateRemovalSparesAMemberThatWasPutBack) {
   start();
@@ -738,6 +753,31 @@ TEST_F(Loss, AMemberThatGivesWayKeepsItsMark) {
   EXPECT_EQ(instanceCopy()->mstiConfig("Mst2")->instanceId(), InstanceId(2));
   EXPECT_TRUE(mine->isNondestructing());
   mine->isNondestructingIs(false);
+}
+
+// The replica has no such member while the target of its argument is off the log. Then it gets one
+// that refers to another copy of the target.
+TEST_F(Loss, AMarkedCopyThatIsReplacedOutsideItsCollectionEnds) {
+  auto const handlers = make<Stp::MstiConfigCopyHandlerDir>("handlers");
+  published->entityIs(handlers);
+  auto const handler = handlers->copyHandlerIs();
+  auto const target = instance->mstiConfig("Mst1");
+  auto const marked = handler->postAttributeCopyIs(1, target, nullptr, "", "");
+  marked->isNondestructingIs(true);
+  start();
+  auto const handlerCopy = replicaOf<Stp::MstiConfigCopyHandlerDir>("handlers")->copyHandler();
+  auto const old = Mox::watch<Witness>(handlerCopy->postAttributeCopy(1));
+  auto const adapter = target->moxNboAttrLogSaDel(publisher->out());
+  handler->postAttributeCopyNotify(1);
+  sync();
+  EXPECT_FALSE(handlerCopy->postAttributeCopy(1));
+  instanceCopy()->mstiConfigDel("Mst1");
+  adapter->doRemountSelf(publisher->out());
+  sync();
+  EXPECT_TRUE(handlerCopy->postAttributeCopy(1));
+  EXPECT_FALSE(old->notifier());
+  marked->isNondestructingIs(false);
+  sync();
 }
 
 TEST_F(Loss, AWriteInQuestionStillCorrectsOneThatIsUnread) {

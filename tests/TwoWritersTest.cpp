@@ -171,25 +171,31 @@ TEST_F(TwoWriters, HearWhatAnOverrideMakesOfAWrite) {
 }
 
 // The replica announces its member once more and then removes it, while the publisher replaces it
-// by one that is soon gone. The removal gives way to that one, and is applied all the same.
+// by one that is soon gone. The removal gives way to that one, and is applied all the same. If the
+// publisher's log is full, what it lists next is the first member.
 TEST_F(TwoWriters, ARemovalOutlivesTheMemberThatItGaveWayTo) {
-  auto const held = root->mstiConfigIs("Mst1", InstanceId(1));
-  connect();
-  sync();
-  auto const copy = replicaOf<Stp::StpiConfig>("Mst");
-  auto const heldCopy = copy->mstiConfig("Mst1");
-  root->mstiConfigDel("Mst1");
-  root->mstiConfigIs("Mst1", InstanceId(2));
-  root->mstiConfigDel("Mst1");
-  Mox::Name const key = "Mst1";
-  copy->moxNboAttrLogSa(replica->out())->doNotification(259, &key);
-  Bytes const announcement = written(*replica);
-  copy->mstiConfigDel(key);
-  publisher->receivedIs(announcement);
-  while (deliver(*publisher, *replica)) {
+  for (std::size_t const room : {10000, 1}) {
+    SCOPED_TRACE(room);
+    auto const held = root->mstiConfigIs("Mst1", InstanceId(1));
+    connect({.room = room}, {});
+    sync();
+    auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+    root->mstiConfigDel("Mst1");
+    root->mstiConfigIs("Mst1", InstanceId(2));
+    Bytes const removal = written(*publisher);
+    Bytes const successor = written(*publisher);
+    root->mstiConfigDel("Mst1");
+    Mox::Name const key = "Mst1";
+    copy->moxNboAttrLogSa(replica->out())->doNotification(259, &key);
+    Bytes const announcement = written(*replica);
+    copy->mstiConfigDel(key);
+    publisher->receivedIs(announcement);
+    replica->receivedIs(removal + successor);
+    while (deliver(*publisher, *replica)) {
+    }
+    sync();
+    expectInStep();
   }
-  sync();
-  expectInStep();
 }
 
 // The replica removes its member while its log is full. Then the publisher makes a port in that

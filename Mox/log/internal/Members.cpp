@@ -35,7 +35,7 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
     return member.fits(own) ? notes_.madeAtOnce(own, member.id) : notes_.unknown(member.id);
   }
   if (isStale || member.arguments.unknownId()) {
-    if (isStale) lifetimes_.forget(*known);
+    if (isStale) forgetStale(*known);
     return targetIsLost(owner, attribute, member);
   }
   if (conflicts_.prevails(owner, attribute, key)) {
@@ -181,8 +181,8 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   if (owner.isDirectory() && !isOwn(member.id) && isNew) wholeness_.comes(*entity);
   if (isHere) return;
   known.holdsForPeerIs(false);
-  // The follower listed it before it heard of its removal, and may have given it up since.
-  if (owner.isAnnouncer() && member.listing == Listing::again) owner.owe(attribute, member.key());
+  // The follower may have given it up since, for a member that has been here meanwhile.
+  if (owner.isAnnouncer()) owner.owe(attribute, member.key());
   Conflicts::Applying const applying(conflicts_, owner, attribute, member.key());
   auto const stays = owner.tenure();
   members.adopt(*owner.entity(), attribute.id, *entity);
@@ -207,9 +207,23 @@ void Members::takeFromDeadOwner(Entity& member) {
 void Members::idIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
   notes_.unknown(member.id);
   if (owner.isAnnouncer()) return owner.oweAnswer(attribute, member.key(), member.bytes, member.id);
-  // Another member that the peer had under the key is gone there, and no removal will say so.
+  // Another member that the peer had under the key is gone there, and no removal will say so. Its
+  // id may have ended with it. So may that of one which this process has detached, and which stays;
+  // but then no write of this end has given way to it.
   Entity const* const present = owner.members(attribute).entityAt(member.key());
-  if (present && table_.named(*present)) remover_.remove(owner, attribute, member.key());
+  if (!present) return;
+  bool const hasEnded =
+      present->moxHadId() && conflicts_.mayStillApply(owner, attribute, member.key());
+  if (hasEnded || table_.named(*present)) remover_.remove(owner, attribute, member.key());
+}
+
+// The peer's next announcement brings a new copy. If this one is out of its collection, nobody else
+// would clear its non-destructing mark.
+void Members::forgetStale(Binding& known) {
+  Ptr<Entity> const entity(known.entity());
+  bool const isCopy = !known.isAnnouncer();
+  lifetimes_.forget(known);
+  if (isCopy && !entity->parent()) lifetimes_.letGo(*entity);
 }
 
 // The member cannot be made before the peer has announced the target anew. As with a reference, an

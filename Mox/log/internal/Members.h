@@ -57,6 +57,7 @@ class Members {
                  Binding& known);
   void takeFromDeadOwner(Entity& member);
   void idIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
+  void forgetStale(Binding& known);
   void targetIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   void nameIsKnown(Binding& owner, Entity& entity, Announcement const& member);
   /// For a member that both ends have made at once: owes what has been set in it here.
