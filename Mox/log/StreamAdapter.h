@@ -20,7 +20,8 @@ class MOX_API FlowOut : public PtrInterface {
 ///
 /// A change is written at once where the log has room. Otherwise it is owed: the adapter remembers
 /// which attribute or which key changed, never the value, and writes what the entity holds later
-/// on.
+/// on. What a follower changes while `hasNotificationActiveIs(false)` has switched its adapter off
+/// is not sent later; `outputHold` keeps it.
 ///
 /// `notifierIs` takes it off its log and attaches another entity of its type in place of the old
 /// one. Given null or another type, it stays off the log and serves nothing.
