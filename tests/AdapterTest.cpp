@@ -459,7 +459,7 @@ TEST_P(Meddling, LeavesBothConnectionsInStep) {
       },
   };
   auto const [deed, change] = GetParam();
-  auto const once = make<Once>(*owner, [&, deed = deed] { deeds[deed](); });
+  auto const once = make<Once>(*owner, deeds[deed]);
   changes[change]();
   said();
   said();

@@ -150,7 +150,7 @@ template <class T>
 class OwnedCollection : public OwnedCollectionOf<T, Name, AnyOwnedCollection> {
  public:
   template <class... Args>
-  Ptr<T> create(Entity& owner, AttributeId id, Name const& name, Args const&... args) {
+  Ptr<T> newMember(Entity& owner, AttributeId id, Name const& name, Args const&... args) {
     return this->createMember(owner, id, name, args...);
   }
   template <class... Args>
@@ -167,7 +167,7 @@ template <class T, class Key, AttributeId keyId>
 class ArgumentKeyedCollection : public OwnedCollectionOf<T, Key, AnyArgumentKeyedCollection> {
  public:
   template <class... Args>
-  Ptr<T> create(Entity& owner, AttributeId id, Args const&... args) {
+  Ptr<T> newMember(Entity& owner, AttributeId id, Args const&... args) {
     return this->createMember(owner, id, Name(), args...);
   }
   template <class... Args>

@@ -203,7 +203,7 @@ syntax::Attribute parseAttribute(Line& line) {
   }
   if (line.take("=")) {
     result.initial = line.word("the value");
-    while (line.take(":")) result.initial += ":" + line.word("a byte of the address");
+    while (line.take(":")) result.initial += ':' + line.word("a byte of the address");
   }
   result.options = line.options();
   return result;

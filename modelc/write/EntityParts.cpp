@@ -167,7 +167,7 @@ void PartsWriter::writeChild(Attribute const& attribute, Fields const& common) {
 void PartsWriter::writeOwned(Attribute const& attribute, Fields const& common) {
   constexpr char const* creator = R"(  /// Makes a member and tells nobody.
   @held@ new@Name@(@parameters@) {
-    return @name@_.create(*this, @id@, @arguments@);
+    return @name@_.newMember(*this, @id@, @arguments@);
   }
 )";
   constexpr char const* setter = R"(  /// Finds the member or makes it.

@@ -77,7 +77,7 @@ std::string tableName(Type const& type) {
 }
 
 void writeEnum(Type const& type, Code& code) {
-  code.header += "\n" + declaration(type) + "\n" +
+  code.header += '\n' + declaration(type) + '\n' +
                  fill(std::string(tableDeclaration) + functions + description, namesOf(type));
   code.source += table(type);
 }
@@ -88,7 +88,7 @@ NestedEnums nestedEnums(Type const& type) {
     Fields const names = namesOf(*nested);
     result.before += fill(tableDeclaration, names);
     result.inside += indented(declaration(*nested) + fill(functions, names)) + "\n";
-    result.behind += "\n" + fill(description, names);
+    result.behind += '\n' + fill(description, names);
     result.source += table(*nested);
   }
   return result;

@@ -4,7 +4,7 @@ namespace modelc {
 
 std::string fill(std::string text, Fields const& values) {
   for (auto const& [name, value] : values) {
-    std::string const wanted = "@" + std::string(name) + "@";
+    std::string const wanted = '@' + std::string(name) + '@';
     for (std::size_t at = 0; (at = text.find(wanted, at)) != std::string::npos;) {
       text.replace(at, wanted.size(), value);
       at += value.size();
@@ -121,7 +121,7 @@ void writeClass(Type const& type, ClassParts const& parts, std::string const& te
                                                  : "value"},
       {"fullName", type.fullName()},
       {"class", type.name}};
-  code.header += "\n" + paragraph(enums.before) + type.doc + fill(text, names) + enums.behind;
+  code.header += '\n' + paragraph(enums.before) + type.doc + fill(text, names) + enums.behind;
   code.source += enums.source + fill(R"(
 @rows@constinit Mox::TypeTable const @class@::moxTable = {
     .name = "@fullName@",
