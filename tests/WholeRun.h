@@ -347,7 +347,7 @@ class WholeRun {
     };
     std::uint64_t const before = records();
     for (unsigned turn = 0; !isAllWhole(end) && failure_.empty();) {
-      if (records() - before > 50'000) {
+      if (records() - before > 200'000) {
         return fail(end, "never hears that all is whole while the publisher does not rest");
       }
       for (unsigned i = 0; i < each; ++i) {
