@@ -34,7 +34,7 @@ function(shared_library target)
     LINK_DEPENDS ${exports})
 
   install(TARGETS ${target} EXPORT Stp
-    LIBRARY DESTINATION lib
+    LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}
     FILE_SET HEADERS DESTINATION include
     FILE_SET generated DESTINATION include)
 endfunction()
