@@ -207,9 +207,9 @@ void Members::takeFromDeadOwner(Entity& member) {
 void Members::idIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member) {
   notes_.unknown(member.id);
   if (owner.isAnnouncer()) return owner.oweAnswer(attribute, member.key(), member.bytes, member.id);
-  // Another member that the peer had under the key is gone there, and no removal will say so. Its
-  // id may have ended with it. So may that of one which this process has detached, and which stays;
-  // but then no write of this end has given way to it.
+  // Another member that the peer had under the key is gone there, and no removal will say so. It
+  // may have lost its id with that. One that this process has detached has none either, but stays:
+  // no write of this end has given way to it.
   Entity const* const present = owner.members(attribute).entityAt(member.key());
   if (!present) return;
   bool const hasEnded =
