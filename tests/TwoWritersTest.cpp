@@ -180,6 +180,7 @@ TEST_F(TwoWriters, ARemovalOutlivesTheMemberThatItGaveWayTo) {
     connect({.room = room}, {});
     sync();
     auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+    auto const heldCopy = copy->mstiConfig("Mst1");
     root->mstiConfigDel("Mst1");
     root->mstiConfigIs("Mst1", InstanceId(2));
     Bytes const removal = written(*publisher);
