@@ -7,6 +7,7 @@
 #include "Stp/StpStatus.h"
 #include "tests/Records.h"
 #include "tests/Traced.h"
+#include "tests/models/Measuring.h"
 
 namespace {
 
@@ -686,6 +687,59 @@ TEST_P(BadTalk, Ends) {
     letGo();
     taken->entityDelAll();
   });
+}
+
+// The numbers of one type's attributes mean others in the next, and what this end wrote about the
+// first entity is still unread.
+TEST_F(HostileLog, AnIdMayComeAgainForAnotherType) {
+  constexpr std::uint64_t id = 7;
+  auto const announced = [&](char const* type, Bytes const& arguments) {
+    return record(1, 136,
+                  section(1, text(type)) + section(3, arguments) + section(4, number(id, 8)), 151);
+  };
+  struct {
+    char const* what;
+    Bytes first;
+    std::function<void(Mox::Entity&)> write;
+    char const* key;  // its hash is that of the number which was written
+  } const cases[] = {
+      {"a setting, then a collection", announced("Stp::MstiPortConfig", text("x")),
+       [](Mox::Entity& entity) {
+         dynamic_cast<Stp::MstiPortConfig&>(entity).portPriorityIs(Stp::PortPriority(16));
+       },
+       "qzs0UD"},
+      {"keys by number, then by name", announced("Stp::StpiPortStatus", text("x") + number(0, 8)),
+       [](Mox::Entity& entity) {
+         dynamic_cast<Stp::StpiPortStatus&>(entity).helloWhenRequestIs(Stp::InstanceId(1), true);
+       },
+       "aeto96"},
+  };
+  for (auto const& each : cases) {
+    SCOPED_TRACE(each.what);
+    connect();
+    replica->receivedIs(greeting + each.first);
+    each.write(*replicas->entity("x"));
+    written(*replica);
+    replica->receivedIs(record(id, 5, {}) + announced("Stp::StpiConfig", text("y")) +
+                        record(id, -259, text(each.key)));
+    EXPECT_TRUE(replicas->entity("y"));
+    EXPECT_EQ(replica->counters().refused, 0u);
+  }
+}
+
+// Such a key would never be found again, and a walk that stopped there would not end.
+TEST_F(HostileLog, RefusesAKeyThatDoesNotEqualItself) {
+  auto const spans = Measuring::spansFactory("spans");
+  published->entityIs(spans);
+  connect();
+  sync();
+  std::uint64_t const nan = 0x7ff8000000000000, one = 0x3ff0000000000000;
+  for (std::uint64_t const length : {nan, one}) {
+    publisher->receivedIs(
+        record(fromPeer(id(*spans)), 258, number(length, 8) + number(1, 2) + number(1, 1)));
+  }
+  EXPECT_EQ(publisher->counters().refused, 1u);
+  EXPECT_EQ(spans->measured().members(), 1u);
 }
 
 // A peer that only follows may write members, but not sweep what it was not told of.

@@ -34,6 +34,12 @@ void writeConstructorArguments(Ptr<NboAttrLog::Out> const& out, Entity& entity,
   });
 }
 
+/// Refuses a received key that is not equal to itself, as one with a NaN: it would never be found
+/// again, and a walk that stops there would not end.
+inline void needKey(Collection const& members, void const* key) {
+  if (!members.keyOps().equals(key, key)) throwRangeException("a key that equals no other");
+}
+
 /// The same arguments, received. Each is checked against the limit of its type.
 class ReceivedArguments {
  public:
@@ -47,6 +53,7 @@ class ReceivedArguments {
   ReceivedArguments(EntityCollection const& members, NboAttrLog::In* in, Targets const& targets)
       : ReceivedArguments(members.memberTable(), members.takesName(), in, targets) {
     key_ = members.keyAmong(name_, others_);
+    needKey(members, key_);
   }
   ReceivedArguments(ReceivedArguments const&) = delete;
   ReceivedArguments& operator=(ReceivedArguments const&) = delete;

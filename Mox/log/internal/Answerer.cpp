@@ -32,7 +32,7 @@ void Answerer::answer(Binding& binding, AttributeId id, std::uint32_t length, In
   }
   Collection const& members = binding.collection(attribute);
   AnyValue key(members.keyOps());
-  reader_.value(members.keyOps(), key.get(), in);
+  reader_.key(members, key.get(), in);
   if (!isRemoval && attribute.kind == MoxAttr::Kind::values) {
     skip(static_cast<AnyValueCollection const&>(members).memberOps());
   } else if (!isRemoval) {

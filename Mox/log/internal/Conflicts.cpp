@@ -36,7 +36,7 @@ void Conflicts::wrote(Binding const& binding, MoxAttr const& attribute, void con
                           std::tuple())
                  ->second;
     write->entity = binding.entityId();
-    write->attribute = attribute.id;
+    write->attribute = &attribute;
     if (key) write->key.emplace(binding.collection(attribute).keyOps(), key);
   }
   lastWrite_ = write->place = place;
@@ -51,7 +51,7 @@ Conflicts::Write* Conflicts::find(Binding const& binding, MoxAttr const& attribu
                                   void const* key) const {
   for (auto [at, end] = writes_.equal_range(hashOf(binding, attribute, key)); at != end; ++at) {
     Write& write = at->second;
-    if (write.entity == binding.entityId() && write.attribute == attribute.id &&
+    if (write.entity == binding.entityId() && write.attribute == &attribute &&
         (!key || binding.collection(attribute).keyOps().equals(write.key->get(), key))) {
       return &write;
     }

@@ -98,7 +98,7 @@ class Conflicts {
  private:
   struct Write {
     EntityId entity = 0;
-    AttributeId attribute = 0;
+    MoxAttr const* attribute = nullptr;  // its row: under another type the number means another one
     std::optional<Key> key;
     std::uint64_t place = 0;
     bool givesWay = false;

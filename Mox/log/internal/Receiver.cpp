@@ -150,7 +150,7 @@ void Receiver::receiveKey(Binding& binding, MoxAttr const& attribute, bool isRem
   Collection& members = binding.collection(attribute);
   // A key beyond its limit gets no answer: that would carry the same key, and be refused in turn.
   AnyValue key(members.keyOps());
-  reader_.value(members.keyOps(), key.get(), in);
+  reader_.key(members, key.get(), in);
   EntityId lostId = 0;
   guarded(binding, attribute, key.get(), bytes, [&] {
     if (isRemoval) {
@@ -270,9 +270,9 @@ void Receiver::receiveRepeat(Binding& binding, In& in) {
       binding.has(Binding::readOnly | Binding::outputMuted)) {
     throwRangeException("a request to repeat what this end cannot have written");
   }
-  ValueOps const& keyType = binding.collection(attribute).keyOps();
-  AnyValue key(keyType);
-  reader_.value(keyType, key.get(), in);
+  Collection const& members = binding.collection(attribute);
+  AnyValue key(members.keyOps());
+  reader_.key(members, key.get(), in);
   binding.confirm(attribute, key.get());
   if (conflicts_.prevails(binding, attribute, key.get())) return;  // it has been written since
   binding.owe(attribute, key.get());

@@ -57,6 +57,11 @@ class RecordReader {
 
   /// A value or key within its type's limit. A number without a name is counted.
   void value(ValueOps const& type, void* value, In& in) const;
+  /// The same for the key of a collection.
+  void key(Collection const& members, void* key, In& in) const {
+    value(members.keyOps(), key, in);
+    needKey(members, key);
+  }
   /// The entity that a reference names; null for none and for an unknown id.
   Entity* target(Collection const& references, EntityId id) const;
   Entity* target(TypeTable const& type, EntityId id) const;
