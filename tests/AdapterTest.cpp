@@ -310,6 +310,45 @@ TEST_F(Adapters, HoldAnEntityWithoutAnOwnerUnlessTheyAreWeak) {
   }
 }
 
+TEST_F(Adapters, LetGoOfAnEntityThatHasBeenPutIntoADirectory) {
+  start();
+  auto const elsewhere = make<Mox::Dir>("elsewhere");
+  std::pair<char const*, std::function<void(Entity&)>> const cases[] = {
+      {"while its adapter heard nothing",
+       [&](Entity& entity) {
+         auto const attached = entity.moxNboAttrLogSaIs(0, 0, log(), nullptr);
+         attached->hasNotificationActiveIs(false);
+         published->entityIs(&entity);
+         attached->hasNotificationActiveIs(true);
+       }},
+      {"behind another one, which it has left",
+       [&](Entity& entity) {
+         elsewhere->entityIs(&entity);
+         published->entityIs(&entity);
+         elsewhere->entityDel("Et9");
+         sync();
+         entity.moxNboAttrLogSaDel(log())->doRemountSelf(log());
+       }},
+  };
+  for (auto const& [what, put] : cases) {
+    SCOPED_TRACE(what);
+    bool hasEnded = false;
+    struct Watch : WeakReactor<Entity::NotifieeConst> {
+      Watch(Entity& watched, bool& ended) : WeakReactor(watched), hasEnded(ended) {}
+      void notifierGone() override { hasEnded = true; }
+      bool& hasEnded;
+    };
+    Ptr<Entity> entity = make<Stp::PortConfig>("Et9");
+    auto const watch = make<Watch>(*entity, hasEnded);
+    put(*entity);
+    entity = nullptr;
+    sync();
+    published->entityDel("Et9");
+    sync();
+    EXPECT_TRUE(hasEnded);
+  }
+}
+
 TEST_F(Adapters, AMemberAttachedBeforeItsOwnerJoinsItAtThePeer) {
   port->moxNboAttrLogSaIs(0, 0, second.out(), nullptr);
   syncAll();
@@ -630,6 +669,21 @@ TEST_F(Adapters, TakeOverTheirOwnersFlagsWhenTheyAreListedAgainButNoHold) {
   published->entityIs(published->entityDel("Mst"));
   sync();
   EXPECT_EQ(peerOf(*root)->flags(), Adapter::readOnly);
+}
+
+// Nobody would lift it from them.
+TEST_F(Adapters, HandNoHoldOnToMembersThatComeMeanwhile) {
+  start();
+  peerOf(*msti)->flagsIs(Adapter::outputHold);
+  auto const next = msti->mstiPortConfigIs("Et2");
+  sync();
+  copy(next)->intPathCostIs(Stp::PathCost(7));
+  sync();
+  EXPECT_EQ(next->intPathCost(), Stp::PathCost(7));
+
+  adapter(*msti)->flagsIs(Adapter::outputHold);
+  msti->fwkType()->childAttrLogIs(port->parentAttr(), Ptr<Mox::PtrInterface>(port), log());
+  EXPECT_EQ(adapter(*port)->flags(), 0u);
 }
 
 TEST_F(Adapters, AnAnnouncementThatIsLeftOutConfirmsNothing) {

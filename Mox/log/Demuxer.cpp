@@ -41,7 +41,8 @@ class Demuxer::Parts final : public Log {
     if (Binding* const other = table.binding(entity)) lifetimes.detach(*other);
     table.add(binding);
     binding.isAttached = true;
-    binding.holdsForCallerIs(!entity.parent());
+    // An entry of a directory may have no parent.
+    binding.holdsForCallerIs(!entity.parent() && !table.placeOf(entity));
     sender.announce(binding);
   }
   void detach(Binding& binding) override { lifetimes.detach(binding); }

@@ -81,7 +81,7 @@ void MoxType::childAttrLogIs(Ptr<MoxAttr const> const& attribute, Ptr<PtrInterfa
 
   auto const& members = static_cast<EntityCollection const&>(Collection::of(*owner, *row));
   bool const isAttached = member->moxNboAttrLogSa(log) != nullptr;
-  member->moxNboAttrLogSaIs(announcer->flags() & StreamAdapter::inheritedFlagsMask(), 1, log,
+  member->moxNboAttrLogSaIs(static_cast<Binding const&>(*announcer).memberFlags(), 1, log,
                             announcer->msgChannelEntry().get());
   if (isAttached) announcer->doNotification(row->id, members.keyFor(*member));
 }

@@ -76,7 +76,10 @@ void Binding::notifierIs(Ptr<PtrInterface const> const& notifier) {
 void Binding::hasNotificationActiveIs(bool active) {
   if (active == hasNotificationActive()) return;
   NotifieeConst::hasNotificationActiveIs(active);
-  if (active && log_ && isAnnouncer()) oweAll();  // it has not heard what changed meanwhile
+  if (!active || !log_) return;
+  // It has not heard what changed meanwhile, nor that the entity has an owner now.
+  if (entity()->parent() && !isDirectory()) holdsForCallerIs(false);
+  if (isAnnouncer()) oweAll();
 }
 
 void Binding::onNotificationException(AttributeId id) {

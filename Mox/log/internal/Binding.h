@@ -104,8 +104,8 @@ class Binding final : public StreamAdapter {
   bool isAnnouncer() const { return isDirectory() ? !has(outputMuted) : !id_ || isOwn(id_); }
   bool has(std::uint32_t anyOf) const { return (flags_ & anyOf) != 0; }
   bool mayWrite() const { return id_ && !has(unconfirmed | outputHold | outputMuted); }
-  /// What the bindings of its members take over.
-  std::uint32_t memberFlags() const { return flags_ & inheritedFlagsMask(); }
+  /// What the bindings of its members take over. A hold is not among it: nobody would lift theirs.
+  std::uint32_t memberFlags() const { return flags_ & inheritedFlagsMask() & ~outputHold; }
   void mute() { flags_ |= outputMuted; }
   void isUnconfirmedIs(bool isUnconfirmed);
   void channelModeIs(ChannelEntry::Mode mode) const {

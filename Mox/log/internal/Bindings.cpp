@@ -87,8 +87,7 @@ void Bindings::renewFlags(Binding& member, Binding const& owner) const {
   // a member that the peer has made could refuse what the peer settles.
   if (!member.isAnnouncer() && (owner.isDirectory() || owner.isAnnouncer())) return;
   std::uint32_t const flags = member.isAnnouncer() ? ownFlags(owner) : owner.memberFlags();
-  member.notificationFlagsIs((flags & ~Binding::outputHold) |
-                             (member.flags() & Binding::outputHold));
+  member.notificationFlagsIs(flags | (member.flags() & Binding::outputHold));
 }
 
 void Bindings::peerGave(EntityId id, std::uint64_t records) {

@@ -59,8 +59,8 @@ class Bindings {
 
   /// The flags for an entity that this end announces below or for `holder`.
   std::uint32_t ownFlags(Binding const& holder) const;
-  /// Gives a member the flags of its owner anew, which a caller may have changed. A hold is left as
-  /// it is: one taken over from the owner would outlast the owner's.
+  /// Gives a member the flags of its owner anew, which a caller may have changed. A hold of its
+  /// own is left as it is.
   void renewFlags(Binding& member, Binding const& owner) const;
   /// The flags for one that the peer announces by itself.
   std::uint32_t replicaFlags() const { return flags_ & ~Binding::readOnlyRemote; }
