@@ -43,6 +43,9 @@ class MOX_API InternalException : public Exception {
   using Exception::Exception;
 };
 
+/// The text of the exception that is being handled.
+MOX_API String8 currentErrorText();
+
 [[noreturn]] MOX_API void throwRangeException(String8 const& text);
 [[noreturn]] MOX_API void throwInternalException(String8 const& text);
 

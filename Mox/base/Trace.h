@@ -3,7 +3,7 @@
 #include <atomic>
 #include <iosfwd>
 
-#include "Mox/base/String8.h"
+#include "Mox/base/Exception.h"
 
 namespace Mox {
 
@@ -11,6 +11,16 @@ namespace Mox {
 /// unless a stream is set.
 MOX_API void traceStreamIs(std::ostream* stream);
 MOX_API void trace(String8 const& text);
+
+/// Calls something that must not fail, and traces the error that a reactor lets through there.
+template <class Call>
+void traceErrors(char const* what, Call&& call) {
+  try {
+    call();
+  } catch (...) {
+    trace(what + (": " + currentErrorText()));
+  }
+}
 
 /// Gets the trace statements that are not live, if it is set.
 MOX_API extern std::ostream* coverageStream_;

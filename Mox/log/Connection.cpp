@@ -4,10 +4,16 @@
 
 #include <cerrno>
 
+#include "Mox/base/Trace.h"
+
 namespace Mox::NboAttrLog {
 
 Connection::Connection(Ptr<Dir> const& published, Ptr<Dir> const& replicas, Options options)
     : log_(make<Demuxer>(published, replicas, std::move(options))) {}
+
+Connection::~Connection() {
+  traceErrors("while a connection ends", [this] { log_->close(); });
+}
 
 std::span<unsigned char const> Connection::toSend() {
   Ptr<Demuxer> const held(log_);  // a reactor may end the connection

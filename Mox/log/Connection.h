@@ -24,7 +24,7 @@ class MOX_API Connection {
       : Connection(published, replicas, Options()) {}
   Connection(Connection const&) = delete;
   Connection& operator=(Connection const&) = delete;
-  ~Connection() { log_->close(); }
+  ~Connection();
 
   /// The bytes that are ready now.
   std::span<unsigned char const> toSend();

@@ -82,15 +82,7 @@ void Binding::hasNotificationActiveIs(bool active) {
   if (isAnnouncer()) oweAll();
 }
 
-void Binding::onNotificationException(AttributeId id) {
-  try {
-    if (std::current_exception()) throw;
-  } catch (std::exception const& error) {
-    return traceUnwritten(id, error.what());
-  } catch (...) {
-  }
-  traceUnwritten(id, "an unknown error");
-}
+void Binding::onNotificationException(AttributeId id) { traceUnwritten(id, currentErrorText()); }
 
 void Binding::traceUnwritten(AttributeId id, String8 const& why) const {
   trace(format("%s of %s was not written: %s", table_->nameOf(id),

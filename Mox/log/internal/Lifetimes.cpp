@@ -1,5 +1,7 @@
 #include "Mox/log/internal/Lifetimes.h"
 
+#include "Mox/base/Trace.h"
+
 namespace Mox::NboAttrLog {
 
 void Lifetimes::keep(Binding& binding) {
@@ -123,10 +125,16 @@ void Lifetimes::close() {
     if (binding.isAnnouncer() || table_.placeOf(entity) || table_.isPublished(entity)) return;
     loose.emplace_back(&entity);
   });
-  for (Ptr<Binding> const& binding : table_.close()) binding->logHasEnded();
+  // Each may call reactors, and the rest must be let go whatever one of them does.
+  constexpr auto what = "while a connection ends";
+  for (Ptr<Binding> const& binding : table_.close()) {
+    traceErrors(what, [&] { binding->logHasEnded(); });
+  }
   for (Ptr<Entity> const& copy : loose) {
-    wholeness_.left(*copy);
-    letGo(*copy);
+    traceErrors(what, [&] {
+      wholeness_.left(*copy);
+      letGo(*copy);
+    });
   }
   if (replicas) Wholeness::interrupted(*replicas);
 }

@@ -1,5 +1,7 @@
 #include "Mox/log/internal/Wholeness.h"
 
+#include "Mox/base/Trace.h"
+
 namespace Mox::NboAttrLog {
 
 namespace {
@@ -161,8 +163,12 @@ void Wholeness::interrupted(Dir& replicas) {
     if (replica.moxArrival() != Arrival::part) replica.moxArrivalIs(Arrival::left);
     tellOtherLogs(replica);
   }
-  if (wasWhole) replicas.synchronizedNotify();
-  for (Ptr<Dir::Entry> const& entry : lost) replicas.synchronizedNotify(entry->key());
+  // An error of one reactor must not keep the news about the other replicas from the rest.
+  constexpr auto what = "while a connection begins or ends";
+  if (wasWhole) traceErrors(what, [&] { replicas.synchronizedNotify(); });
+  for (Ptr<Dir::Entry> const& entry : lost) {
+    traceErrors(what, [&] { replicas.synchronizedNotify(entry->key()); });
+  }
 }
 
 }  // namespace Mox::NboAttrLog
