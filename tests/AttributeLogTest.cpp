@@ -641,6 +641,43 @@ TEST_F(AttributeLog, ServesSeveralPeersAndBothDirections) {
   EXPECT_EQ(port->portHelloTime(), 6u);
 }
 
+// A hub has one published directory for all its peers, and puts a replica there, or a part of one.
+TEST_F(AttributeLog, GivesNothingBackToItsPublisher) {
+  auto const msti = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));
+  for (bool const isPart : {false, true}) {
+    auto const all = make<Mox::Dir>("all"), back = make<Mox::Dir>("back"),
+               third = make<Mox::Dir>("third");
+    Connection toThird(all, nullptr), atThird(nullptr, third);
+    for (unsigned priority = 1; priority < 4; ++priority) {
+      SCOPED_TRACE(priority);
+      Connection client(published, back), hub(all, replicas);
+      auto const settle = [&] {
+        for (Bytes said(1); !said.empty();) {  // what the two say crosses
+          said = written(client);
+          Bytes const answered = written(hub);
+          client.receivedIs(answered);
+          hub.receivedIs(said);
+          said.insert(said.end(), answered.begin(), answered.end());
+        }
+        sync(toThird, atThird);
+      };
+      settle();
+      auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+      if (priority == 1) all->entityIs(isPart ? Ptr<Mox::Entity>(copy->mstiConfig("Mst1")) : copy);
+      settle();
+      msti->bridgePriorityIs(Stp::BridgePriority(static_cast<std::uint16_t>(priority)));
+      settle();
+      EXPECT_EQ(back->entities().members(), 0u);
+      Ptr<Stp::MstiConfig> const seen(
+          isPart
+              ? third->entity("Mst1")
+              : Ptr<Mox::Entity>(Ptr<Stp::StpiConfig>(third->entity("Mst"))->mstiConfig("Mst1")));
+      ASSERT_TRUE(seen);
+      EXPECT_EQ(seen->bridgePriority(), msti->bridgePriority());
+    }
+  }
+}
+
 TEST_F(AttributeLog, RelaysFromProcessToProcess) {
   connect();
   sync();

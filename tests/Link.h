@@ -6,6 +6,7 @@
 #include <ostream>
 
 #include "tests/LogFixture.h"
+#include "tests/WeakReactor.h"
 
 namespace test {
 
@@ -101,12 +102,26 @@ class Wire {
   bool saysNothingWhole_ = false;
 };
 
+/// Publishes all replicas of a process, also to the end that they come from. That must get none.
+struct Offers : WeakReactor<Mox::Dir::NotifieeConst> {
+  explicit Offers(Mox::Dir& replicas) : WeakReactor(replicas) {}
+  void onEntity(Mox::Name name) override {
+    Ptr<Mox::Entity> const replica = notifier()->entity(name);
+    replica ? offered->entityIs(replica) : void(offered->entityDel(name));
+  }
+  bool areTaken() const { return taken->entities().members() != 0; }
+
+  Ptr<Mox::Dir> const offered = make<Mox::Dir>("offered");
+  Ptr<Mox::Dir> const taken = make<Mox::Dir>("taken");
+};
+
 /// Both ends of a connection. When it goes, what is on its way is lost.
 struct Link {
   Link(Ptr<Mox::Dir> const& published, Connection::Options ofPublisher,
-       Ptr<Mox::Dir> const& replicas, Connection::Options ofReplica, std::ostream* trace)
-      : publisher(published, nullptr, std::move(ofPublisher)),
-        replica(nullptr, replicas, std::move(ofReplica)),
+       Ptr<Mox::Dir> const& replicas, Connection::Options ofReplica, std::ostream* trace,
+       Offers const* offers)
+      : publisher(published, offers ? offers->taken : nullptr, std::move(ofPublisher)),
+        replica(offers ? offers->offered : nullptr, replicas, std::move(ofReplica)),
         down(publisher, replica, (published->name() + ">" + replicas->name()).data(), trace),
         up(replica, publisher, (replicas->name() + ">" + published->name()).data(), trace) {}
 

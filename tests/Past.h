@@ -116,18 +116,23 @@ class Past {
         return target->wasOutsideSince(since) || target->refersOutsideSince(since);
       });
     }
-    /// Whether it has been since then where the copy is.
-    bool hasBeenAt(Entity const* copy, Mox::Dir const& copies, Time since) const {
-      if (copy == &copies) return self == &past.directory_;
-      Mox::Ptr<Entity> const owner = copy->parent();
-      if (!owner) return !isPublishedSince(since);
-      Mox::MoxAttr const& attribute = *copy->parentAttr();
-      Cell const at{attribute.id, keyText(*owner, attribute, keyFor(*owner, attribute, *copy))};
+    /// Whether it has been since then where the copy is. That may be an entry and a member.
+    bool hasBeenAt(Entity& copy, Mox::Dir& copies, Time since) const {
+      if (&copy == &copies) return self == &past.directory_;
+      Mox::Ptr<Entity> const owner = copy.parent();
+      bool const isEntry = copies.entity(copy.moxName()).get() == &copy;
+      if (!owner && !isEntry) return !isPublishedSince(since);
+      return (isEntry && hasBeenAt(copy, copies, past.entries_, copies, since)) ||
+             (owner && hasBeenAt(copy, *owner, *copy.parentAttr(), copies, since));
+    }
+    bool hasBeenAt(Entity& copy, Entity& owner, Mox::MoxAttr const& attribute, Mox::Dir& copies,
+                   Time since) const {
+      Cell const at{attribute.id, keyText(owner, attribute, keyFor(owner, attribute, copy))};
       auto const isThis = [&](Held const& held) { return held.entity == this; };
       return std::ranges::any_of(places, [&](auto const& place) {
         auto const& [holder, cell] = place;
         return cell == at && std::ranges::any_of(holder->heldSince(cell, since), isThis) &&
-               holder->hasBeenAt(owner.get(), copies, since);
+               holder->hasBeenAt(owner, copies, since);
       });
     }
 
@@ -182,7 +187,7 @@ class Past {
         for (Held const& held : life->heldSince({attribute.id, text}, since)) {
           others += " " + (held.entity ? held.entity->kind : held.value) + ",";
           bool const fits = held.entity && next && held.entity->kind == kind &&
-                            (!isReference || held.entity->hasBeenAt(next, copies, since));
+                            (!isReference || held.entity->hasBeenAt(*next, copies, since));
           if (fits) below.insert(held.entity);
           // No log can name what is not published, nor what cannot be made without that.
           bool const isUnnamed =

@@ -45,6 +45,7 @@ class RandomRun {
       end.writes = !index || (scenario.writers != Writers::publisher && !random_.oneIn(5));
       watch(end, *end.dir);
       end.shadow = make<Shadow>(*end.dir);
+      if (index && random_.oneIn(4)) end.offers = make<Offers>(*end.dir);
       twin_.bind(*end.dir, *twin_.dir);
     }
   }
@@ -106,6 +107,7 @@ class RandomRun {
     std::set<std::string> changed = {};
     // The publisher's adapters that have left the link to this end.
     std::vector<Ptr<Mox::StreamAdapter>> detached = {};
+    Ptr<Offers> offers = nullptr;  // null for one that publishes nothing to the end above
   };
 
   /// Every entity has one. Those of the twin have no end and hear nothing.
@@ -560,7 +562,8 @@ class RandomRun {
       if (at->entity()->parent() != &published) continue;
       end.expected.try_emplace(at->key(), *at->entity(), !hasReplicasThatWrite() && !end.above);
     }
-    end.link = std::make_unique<Link>(ends_[end.above].dir, above, end.dir, here, trace_);
+    end.link = std::make_unique<Link>(ends_[end.above].dir, above, end.dir, here, trace_,
+                                      end.offers.get());
   }
 
   void cut(End& end) {
@@ -642,6 +645,7 @@ class RandomRun {
     twin_.rest();
     for (End& end : ends_) {
       if (end.index) fail(notSynchronized(end));
+      if (end.offers && end.offers->areTaken()) fail("an end gives back what it has");
       // An end behind a relay is only to equal the relay. That may keep an owner which has ended at
       // the publisher, and then cannot pass on a reference into it.
       if (hasTwin() && !end.above) {

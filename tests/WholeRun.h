@@ -24,6 +24,7 @@ class WholeRun {
       unsigned const above = index && !random_.oneIn(4) ? index - 1 : 0;
       End& end = ends_.emplace_back(*this, std::array{"A", "B", "C", "D"}[index], above);
       end.isUntold = index && random_.oneIn(8);
+      if (index && random_.oneIn(3)) end.offers = make<Offers>(*end.dir);
     }
   }
   ~WholeRun() {
@@ -78,6 +79,7 @@ class WholeRun {
     std::map<std::string, std::size_t> next = {};  // the first word above that it has not had
     std::map<std::string, Time> lost = {};         // when it was last told that one is not whole
     Ptr<Entity::NotifieeConst> const ear;
+    Ptr<Offers> offers = nullptr;  // null for an end that only follows
   };
 
   struct Ear : WeakReactor<Mox::Dir::NotifieeConst> {
@@ -234,6 +236,19 @@ class WholeRun {
     out = nullptr;
   }
 
+  /// A member may be an entry of the directory, too. Each of those names means one entity: a
+  /// replica of another one, made during a cut, would not take its place.
+  void changeParts() {
+    Mox::Dir& dir = *ends_.front().dir;
+    Ptr<Entity> const part = random_.among(reach());
+    Ptr<Entity> const owner = part->parent();
+    if (!owner || owner.get() == &dir || part->name() == "") return;
+    if (parts_.try_emplace(part->name(), part).first->second != part) return;
+    bool const isOut = !dir.entity(part->name());
+    tell(ends_.front(), isOut ? "publishes " : "takes out ", part->fullName(), " by itself");
+    isOut ? dir.entityIs(part) : void(dir.entityDel(part->name()));
+  }
+
   // Connections.
 
   void step() {
@@ -241,7 +256,8 @@ class WholeRun {
     End& end = ends_[1 + random_.below(static_cast<unsigned>(ends_.size()) - 1)];
     if (lot < 90) return write(1 + random_.below(random_.oneIn(8) ? 40 : 4));
     if (lot < 180) return move(end);
-    if (lot < 186) return changeRoots();
+    if (lot < 184) return changeRoots();
+    if (lot < 186) return changeParts();
     if (lot < 193) return cut(end);
     if (lot < 196) return settle();
     if (lot < 198) return neverRest(end);
@@ -260,7 +276,8 @@ class WholeRun {
     end.link = nullptr;
     end.connected = now_;
     end.next.clear();
-    end.link = std::make_unique<Link>(ends_[end.above].dir, above, end.dir, here, trace_);
+    end.link = std::make_unique<Link>(ends_[end.above].dir, above, end.dir, here, trace_,
+                                      end.offers.get());
     if (end.isUntold) end.link->down.saysNothingWhole();
   }
   void cut(End& end) {
@@ -293,6 +310,7 @@ class WholeRun {
       if (&end != &ends_.front() && isAllWhole(end)) {
         judge(end, nullptr, ends_.front(), now_, true);
       }
+      if (end.offers && end.offers->areTaken()) fail(end, "gives back what it has");
     }
   }
   static std::vector<Wire*> wires(End& end) {
@@ -388,9 +406,10 @@ class WholeRun {
   Random random_;
   std::ostream* const trace_;
   Time now_ = 1;
-  std::deque<End> ends_;                 // the publisher first, and each behind the one above it
-  std::deque<Ptr<Entity>> held_;         // by the publisher, removed or not
-  std::map<unsigned, Ptr<Entity>> out_;  // roots that are not published, by their numbers
+  std::deque<End> ends_;                    // the publisher first, and each behind the one above it
+  std::deque<Ptr<Entity>> held_;            // by the publisher, removed or not
+  std::map<unsigned, Ptr<Entity>> out_;     // roots that are not published, by their numbers
+  std::map<Mox::Name, Ptr<Entity>> parts_;  // the members that have been roots as well
   unsigned step_ = 0;
   unsigned orphans_ = 0;   // that were made so
   unsigned restless_ = 0;  // changes since the publisher stopped resting, until all has settled

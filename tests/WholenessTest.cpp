@@ -351,6 +351,73 @@ TEST_F(Wholeness, DoesNotWaitForAMemberThatNobodyIsGoingToAnnounce) {
 }
 
 // Another peer may say it while a walk is open, and the sweep calls reactors.
+// Each of the two must wait for what the member still lacks.
+TEST_F(Wholeness, OfAMemberThatIsARootToo) {
+  auto msti = instance->mstiConfig("Mst1");
+  for (int i = 0; i < 50; ++i) msti->mstiPortConfigIs(Mox::format("Et%d", i))->enabledNonceIs(9);
+  published->entityIs(msti);
+  for (std::size_t const room : {1 << 16, 1}) {
+    for (char const* const name : {"Mst", "Mst1"}) {
+      SCOPED_TRACE(name);
+      replicas->entityDelAll();
+      connect({.room = room});
+      EXPECT_TRUE(until([&] { return isWhole(name); }));
+      auto const copy = replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1");
+      EXPECT_EQ(replicas->entity("Mst1"), copy);
+      EXPECT_EQ(copy->mstiPortConfig().members(), 50u);
+      for (int i = 0; i < 50; ++i) {
+        EXPECT_EQ(copy->mstiPortConfig(Mox::format("Et%d", i))->enabledNonce(), 9u);
+      }
+      sync();
+      EXPECT_TRUE(replica->isSynchronized());
+      cut();
+    }
+  }
+
+  // It goes in the middle of its first state.
+  connect({.room = 1});
+  take(200);
+  published->entityDel("Mst1");
+  instance->mstiConfigDel("Mst1");
+  msti = nullptr;
+  sync();
+  EXPECT_TRUE(replica->isSynchronized());
+  expectInStep();
+}
+
+// The peer may write: it moves a root that the publisher has taken out into another one.
+TEST_F(Wholeness, DoesNotComeOfARootThatThePeerHasMoved) {
+  using test::operator+;
+  auto const bridge = Stp::configFactory("bridge");
+  published->entityIs(bridge);
+  connect({.room = 1});
+  while (!instance->moxNboAttrLogSa(publisher->out())) take(1000);
+  auto const bridgeId = test::fromPeer(id(*bridge)), movedId = test::fromPeer(id(*instance));
+  published->entityDel("Mst");
+  publisher->receivedIs(
+      test::record(bridgeId, 390, test::text("Mst") + test::number(movedId, 8), 151) +
+      test::record(movedId, 5, {}));
+  EXPECT_EQ(bridge->stpiConfig("Mst"), instance);
+  while (!written(*publisher).empty()) {
+  }
+  EXPECT_FALSE(publisher->isClosed());
+}
+
+TEST_F(Wholeness, EndsForEachRootThoughAReactorFails) {
+  struct Fails : Diary {
+    void onSynchronized(Mox::Name name) override {
+      Diary::onSynchronized(name);
+      if (!notifier()->isSynchronized()) throw Mox::Exception("no memory");
+    }
+    void onNotificationException(Mox::AttributeId) override { throw; }
+  };
+  connect();
+  sync();
+  auto const fails = Mox::watch<Fails>(replicas);
+  cut();
+  EXPECT_EQ(fails->take(), "not all Mst=part Vl=part ");
+}
+
 TEST_F(Wholeness, IsNotBelievedOfARootThatAReactorHasDetached) {
   struct Detaches : Stp::StpiConfig::Notifiee {
     explicit Detaches(Ptr<Mox::NboAttrLog::Out> const& from) : log(from) {}
@@ -562,6 +629,24 @@ TEST_F(Relay, MayPublishReplicasInADirectoryOfItsOwn) {
   replicas->entityDel("Mst");
   settle();
   EXPECT_TRUE(follower->isSynchronized() && isWholeThere("Mst"));
+}
+
+TEST_F(Relay, MayPublishAPartOfAReplicaThatIsStillToCome) {
+  connect({.room = 1});
+  EXPECT_TRUE(until([&] {
+    auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+    return copy && copy->mstiConfig("Mst1");
+  }));
+  auto const parts = make<Mox::Dir>("parts");
+  parts->entityIs(replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1"));
+  connectFollower(parts);
+  sync(*above, *follower);
+  EXPECT_FALSE(isWhole("Mst") || isWholeThere("Mst1") || follower->isSynchronized());
+  settle();
+  EXPECT_TRUE(isWhole("Mst") && isWholeThere("Mst1") && follower->isSynchronized());
+  cut();
+  settle();
+  EXPECT_FALSE(isWholeThere("Mst1"));
 }
 
 TEST_F(Relay, PutsARootBackAsAPartIfItWasCutOffMeanwhile) {

@@ -86,6 +86,8 @@ Ptr<Entity> Dir::entityDel(Name const& name) {
 
 bool Dir::isWhole(Entity const& entity) {
   if (entity.moxArrival() == Arrival::part) return false;
+  if (entity.moxArrival() == Arrival::whole)
+    return true;  // though it may be a member of another one
   Ptr<Entity> const parent = entity.parent();
   Ptr<Dir> const directory(parent);
   if (!directory) return !parent || isWhole(*parent);

@@ -33,6 +33,9 @@ class MOX_API MapMember : public PtrInterface {
   /// The same, and the peer could write to it. So its non-destructing mark may come from there.
   bool moxWasShared() const { return wasShared_; }
   void moxWasSharedIs(bool wasShared) { wasShared_ = wasShared; }
+  /// Of an entity: a log publishes something below it by itself, which is as whole as this one.
+  bool moxHasPublishedPart() const { return hasPublishedPart_; }
+  void moxHasPublishedPartIs(bool hasPart) { hasPublishedPart_ = hasPart; }
 
  private:
   friend class HashMapGeneric;
@@ -40,6 +43,7 @@ class MOX_API MapMember : public PtrInterface {
   bool hadId_ : 1 = false;
   Arrival arrival_ : 2 = Arrival::own;
   bool wasShared_ : 1 = false;
+  bool hasPublishedPart_ : 1 = false;
   MapMember* fwkHmNext_ = nullptr;
 };
 

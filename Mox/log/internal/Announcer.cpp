@@ -34,9 +34,8 @@ bool Announcer::isNamed(Entity const& target) const {
 
 bool Announcer::isOrphan(Entity& entity) const {
   Binding const* const own = table_.binding(entity);
-  bool const isAlone =
-      own ? !own->entityId() && !own->isRefused && !table_.placeOf(entity) : !entity.parent();
-  return isAlone && entity.fwkType()->table().make;
+  bool const isAlone = own ? !own->entityId() && !own->isRefused : !entity.parent();
+  return isAlone && !table_.placeOf(entity) && entity.fwkType()->table().make;
 }
 
 Entity* Announcer::nameTarget(Binding const& holder, Entity& target, Ptr<FirstState> const& of) {
@@ -83,9 +82,14 @@ Entity* Announcer::writeReference(Binding& binding, MoxAttr const& attribute, vo
 
 Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void const* key,
                                Entity& member, Ptr<FirstState> const& of) {
-  if (!member.fwkType()->table().make) {
-    trace(format("%s stays unpublished: a log cannot make a %s", member.fullName(),
-                 member.fwkType()->table().name));
+  // The peer would get a copy of what it publishes itself.
+  bool const isReplica = owner.isDirectory() && table_.isReplica(member);
+  if (isReplica || !member.fwkType()->table().make) {
+    if (!isReplica) {
+      trace(format("%s stays unpublished: a log cannot make a %s", member.fullName(),
+                   member.fwkType()->table().name));
+    }
+    waiters_.recheck();                           // nothing is to wait for its announcement
     writer_.writeRemoval(owner, attribute, key);  // it may have taken the place of another one
     return nullptr;
   }
@@ -106,7 +110,7 @@ Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void co
     if (of && named->isAnnouncer() && !owner.isDirectory()) named->oweAll(of);
   }
   if (listing != Listing::again) {
-    named->ownerId = owner.entityId();
+    named->ownerIs(owner);
     named->listedAt = writer_.place();
     named->isPutBack = false;
   }

@@ -110,8 +110,8 @@ void Binding::idIs(EntityId id) {
   dropDebts();
   flowIn_ = nullptr;
   id_ = id;
-  ownerId = listedAt = 0;
-  isAskedFor = isPutBack = isRefused = peerHolds = owesKept = isCalledWhole = false;
+  ownerId_ = listedAt = 0;
+  isAskedFor = isEntry_ = isPutBack = isRefused = peerHolds = owesKept = isCalledWhole = false;
   flags_ &= ~unconfirmed;
 }
 
@@ -162,6 +162,7 @@ void Binding::oweAll(Ptr<FirstState> const& firstState) {
   Debts& debts = ensureDebts();
   debts.allFrom = debts.resumeAt = 0;
   Ptr<FirstState> const ofRoot = isRoot() ? log_->firstState(*this) : nullptr;
+  if (ofRoot) ofRoot->joins(firstState ? firstState : debts.awaitedBy());
   if (ofRoot || firstState) debts.firstState = ofRoot ? ofRoot : firstState;
   debts.queue();
 }

@@ -96,7 +96,7 @@ class Binding final : public StreamAdapter {
 
   bool isDirectory() const { return id_ == directoryId; }
   /// Whether the peer is to hear when it is whole: a directory, or an entry of one.
-  bool isRoot() const { return isDirectory() || ownerId == directoryId; }
+  bool isRoot() const { return isDirectory() || isEntry_; }
   void wholenessChanged() {
     if (log_) log_->wholenessChanged(*this);
   }
@@ -158,12 +158,17 @@ class Binding final : public StreamAdapter {
   /// No closing marker is to sweep the key.
   void confirm(MoxAttr const& attribute, void const* key) const;
 
-  /// The owner under which the entity was announced last, or 0.
-  EntityId ownerId = 0;
+  /// The owner under which the entity was announced last, or 0. An entry of the directory may be a
+  /// member of another owner as well, and stays a root.
+  EntityId ownerId() const { return ownerId_; }
+  void ownerIs(Binding const& owner) {
+    ownerId_ = owner.id_;
+    isEntry_ |= owner.isDirectory();
+  }
   /// The place on the log of this end's first record that did so; 0 if the peer wrote it. A removal
   /// by a peer that had not read so far was meant for an earlier member, and must not hit this one.
   std::uint64_t listedAt = 0;
-  bool isListedUnder(Binding const& owner) const { return ownerId == owner.id_ && !isPutBack; }
+  bool isListedUnder(Binding const& owner) const { return ownerId_ == owner.id_ && !isPutBack; }
 
   /// A caller has attached it. It stays on the log when its id ends, to be announced again.
   bool isAttached : 1 = false;
@@ -202,11 +207,13 @@ class Binding final : public StreamAdapter {
 
   static inline Recurring<Log> recurringLog_;
 
+  bool isEntry_ : 1 = false;
   bool holdsForCaller_ : 1 = false;
   bool holdsForPeer_ : 1 = false;
   std::uint8_t syncMode_ = 0;
   std::uint32_t flags_;
   EntityId id_ = 0;
+  EntityId ownerId_ = 0;
   Log* log_ = nullptr;
   TypeTable const* table_;
   Ptr<Debts> debts_;

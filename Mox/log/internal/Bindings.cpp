@@ -64,16 +64,27 @@ Place Bindings::placeOf(Entity& entity) const {
   Ptr<Entity> const parent = entity.parent();
   Place place = placeIn(parent ? binding(*parent) : nullptr, entity.parentAttrId(), entity);
   // An entity that stands in several directories calls only one of them its parent.
-  if (!place) place = placeIn(publisher(), Dir::entriesId, entity);
+  if (!place) place = entryOf(entity);
   if (!place) place = placeIn(replicator(), Dir::entriesId, entity);
   return place;
 }
 
-bool Bindings::isPublished(Entity& entity) const {
-  for (Ptr<Entity> at(&entity); at && publisher_; at = at->parent()) {
-    if (placeIn(publisher(), Dir::entriesId, *at)) return true;
+Place Bindings::entryOf(Entity& entity) const {
+  return placeIn(publisher(), Dir::entriesId, entity);
+}
+
+bool Bindings::isBelow(Binding* directory, Entity& entity) {
+  for (Ptr<Entity> at(&entity); at && directory; at = at->parent()) {
+    if (placeIn(directory, Dir::entriesId, *at)) return true;
   }
   return false;
+}
+
+void Bindings::replicaMoved(Binding const& owner, void const* key) const {
+  if (!key || &owner != replicator() || !publisher()) return;
+  MoxAttr const& entries = *Dir::moxTable.find(Dir::entriesId);
+  bool const hasLeft = !owner.collection(entries).find(key);
+  if (hasLeft && publisher()->collection(entries).find(key)) publisher()->owe(entries, key);
 }
 
 std::uint32_t Bindings::ownFlags(Binding const& holder) const {

@@ -54,8 +54,16 @@ class Bindings {
   std::vector<Ptr<Binding>> members(Entity& owner) const;
   /// Where an owner on this log holds the entity, if one does.
   Place placeOf(Entity& entity) const;
+  /// The same in the published directory.
+  Place entryOf(Entity& entity) const;
   /// Whether it is in the published directory, or below something that is.
-  bool isPublished(Entity& entity) const;
+  bool isPublished(Entity& entity) const { return isBelow(publisher(), entity); }
+  /// The same of the directory of replicas.
+  bool isReplica(Entity& entity) const { return isBelow(replicator(), entity); }
+
+  /// A key of that owner has changed. If a replica has left its directory, what the published one
+  /// has under its name may go to the peer now.
+  void replicaMoved(Binding const& owner, void const* key) const;
 
   /// The flags for an entity that this end announces below or for `holder`.
   std::uint32_t ownFlags(Binding const& holder) const;
@@ -105,6 +113,7 @@ class Bindings {
   std::vector<Ptr<Binding>> close();
 
  private:
+  static bool isBelow(Binding* directory, Entity& entity);
   std::size_t size() const { return byId_[0].size() + byId_[1].size(); }
   void erase(Binding& binding);
 

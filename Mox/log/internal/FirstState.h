@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <vector>
+
 #include "Mox/base/Ptr.h"
 #include "Mox/log/internal/Chain.h"
 #include "Mox/wire/LogFormat.h"
@@ -23,7 +26,11 @@ struct Word : Link {
 /// of it holds it, the end of a member whose state was cut short included.
 class FirstState final : public PtrInterface {
  public:
-  FirstState(Word& word, Ptr<FirstState> directory) : within(std::move(directory)), word_(&word) {
+  explicit FirstState(Word& word) : word_(&word) {
+    if (word.unwritten) {
+      within_ = word.unwritten->within_;
+      word.unwritten->forget();
+    }
     word.unwritten = this;
   }
   ~FirstState() override {
@@ -35,10 +42,15 @@ class FirstState final : public PtrInterface {
   /// Its end does not matter to the word any more.
   void forget() { word_ = nullptr; }
 
-  /// The directory's, which waits for what its roots have named, though a root may go meanwhile.
-  Ptr<FirstState> within;
+  /// Has another one wait for this one: the directory's for what its roots have named, though a
+  /// root may go meanwhile, and a root's for that of its member which is a root as well.
+  void joins(Ptr<FirstState> const& other) {
+    if (!other || other.get() == this || !other->word_) return;
+    if (std::ranges::find(within_, other) == within_.end()) within_.push_back(other);
+  }
 
  private:
+  std::vector<Ptr<FirstState>> within_;
   Word* word_;
 };
 

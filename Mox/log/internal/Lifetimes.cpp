@@ -96,9 +96,11 @@ void Lifetimes::peerEnded(EntityId id) {
 }
 
 void Lifetimes::announceAgain(Entity& entity) {
-  Place const place = table_.placeOf(entity);
-  if (place && place.owner->entityId() && place.owner->isAnnouncer()) {
-    place.owner->owe(*place.attribute, place.key);
+  // A member of another owner may be an entry of the directory, too.
+  for (Place const& place : {table_.placeOf(entity), table_.entryOf(entity)}) {
+    if (place && place.owner->entityId() && place.owner->isAnnouncer()) {
+      place.owner->owe(*place.attribute, place.key);
+    }
   }
 }
 
@@ -106,7 +108,7 @@ void Lifetimes::peerRefused(EntityId id) {
   Ptr<Binding> const binding(table_.binding(id));
   if (!binding || !binding->isAnnouncer()) return;
   Ptr<Entity> const entity(binding->entity());
-  bool const hasLeft = binding->ownerId && !entity->parent();
+  bool const hasLeft = binding->ownerId() && !entity->parent();
   forgetMembers(*binding);
   // The binding stays, or the next reference to the entity would announce it again. A member that
   // has left its owner since may be welcome by itself.

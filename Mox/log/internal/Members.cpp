@@ -21,7 +21,7 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   }
   // Only what this end has put into an owner of the peer is the peer's to move.
   if (known && !isHere && isOwn(member.id) && known->has(Binding::readOnlyRemote) &&
-      (isReserved(known->ownerId) || isOwn(known->ownerId))) {
+      (isReserved(known->ownerId()) || isOwn(known->ownerId()))) {
     throwRangeException("an announcement that would move what takes no changes");
   }
 
@@ -133,7 +133,7 @@ void Members::forgetRemoved(Binding& owner, MoxAttr const& attribute, void const
   EntityCollection const& members = owner.members(attribute);
   std::vector<Ptr<Binding>> offered;
   table_.forEachAnnounced([&](Binding& one) {
-    if (one.ownerId == owner.entityId() && !conflicts_.hasSeen(owner, &one) &&
+    if (one.ownerId() == owner.entityId() && !conflicts_.hasSeen(owner, &one) &&
         one.entity()->parentAttrId() == attribute.id && one.table().isA(members.memberTable()) &&
         members.keyOps().equals(members.keyFor(*one.entity()), key)) {
       offered.emplace_back(&one);
@@ -157,7 +157,7 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
     return !parent || owner.isDirectory() || Ptr<Dir>(parent);
   };
   bool const isHere = members.holds(*entity);
-  if (!isHere && entity->parent() && !isFree() && known.ownerId) {
+  if (!isHere && entity->parent() && !isFree() && known.ownerId()) {
     takeFromDeadOwner(*entity);
     if (!owner.isOnLog()) return;
   }
@@ -172,7 +172,7 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   }
   if (!known.isListedUnder(owner)) known.listedAt = 0;
   known.isPutBack = false;
-  known.ownerId = owner.entityId();
+  known.ownerIs(owner);
   known.isUnconfirmedIs(false);
   table_.renewFlags(known, owner);
   entity->moxMarkedForDeletionIs(false);
@@ -246,7 +246,7 @@ void Members::targetIsLost(Binding& owner, MoxAttr const& attribute, Announcemen
 void Members::nameIsKnown(Binding& owner, Entity& entity, Announcement const& member) {
   bool const isOld = entity.moxHadId() || owner.isDirectory();
   Binding& bound = table_.bind(entity, member.id, owner.memberFlags(), owner.msgChannelEntry());
-  bound.ownerId = owner.entityId();
+  bound.ownerIs(owner);
   entity.moxMarkedForDeletionIs(false);
   if (owner.isDirectory()) wholeness_.comes(entity);
   waiters_.wake(entity);

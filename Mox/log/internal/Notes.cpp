@@ -17,10 +17,10 @@ void Notes::ended(Binding const& binding) {
   Entity& entity = *binding.entity();
   Note& note = notes_.emplace_back(Note{binding.entityId(), Kind::ended});
   ofPeer_ += !isOwn(note.id);
-  note.ownerId = binding.ownerId;
+  note.ownerId = binding.ownerId();
   if (binding.debts()) note.firstState = binding.debts()->awaitedBy();
 
-  Binding const* const from = owner(binding.ownerId);
+  Binding const* const from = owner(binding.ownerId());
   if (!from || !from->debts()) return;
   MoxAttr const* const attribute =
       from->table().find(from->isDirectory() ? Dir::entriesId : entity.parentAttrId());

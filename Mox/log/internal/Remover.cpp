@@ -19,6 +19,7 @@ bool Remover::remove(Binding& owner, MoxAttr const& attribute, void const* key, 
   bool const isRemoved =
       owner.collection(attribute).remove(*owner.entity(), attribute.id, key) != nullptr;
   if (isStale) lifetimes_.letGo(*member);
+  table_.replicaMoved(owner, key);
   return isRemoved;
 }
 

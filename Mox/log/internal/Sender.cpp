@@ -41,7 +41,9 @@ void Sender::tell(Binding& binding, AttributeId id, void const* key) {
 
 void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
   // Without an id it owes everything or, since the peer has refused it, nothing.
-  if (!binding.entityId() || binding.has(Binding::outputMuted)) return;
+  if (!binding.entityId() || binding.has(Binding::outputMuted)) {
+    return table_.replicaMoved(binding, key);
+  }
   if (binding.isDirectory() && !key) return;
   if (binding.has(Binding::readOnly)) Binding::doThrowReadOnly(&attribute);
   bool const isNow = binding.mayWrite() && writer_.hasRoom() &&

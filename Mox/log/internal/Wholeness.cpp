@@ -6,13 +6,14 @@ namespace Mox::NboAttrLog {
 
 namespace {
 
-/// The logs that pass a replica on hear of it before the directory's reactors, which may have them
-/// write.
-void tellOtherLogs(Entity const& replica) {
+/// The logs that pass a replica on, or a part of it, hear of it before the directory's reactors,
+/// which may have them write.
+void tellOtherLogs(Entity& replica) {
   Binding::find(replica, [](Binding& one) {
     one.wholenessChanged();
     return false;
   });
+  if (replica.moxHasPublishedPart()) forMembers(replica, tellOtherLogs);
 }
 
 }  // namespace
@@ -25,6 +26,9 @@ void Wholeness::begin() {
 }
 
 void Wholeness::listed(Binding& root, Listing listing, Ptr<FirstState> const& of) {
+  for (Ptr<Entity> at = root.entity()->parent(); at && !Ptr<Dir>(at); at = at->parent()) {
+    at->moxHasPublishedPartIs(true);
+  }
   if (listing != Listing::again && !root.isCalledWhole) {
     ensureWord(root);
     root.oweAll();
@@ -33,18 +37,19 @@ void Wholeness::listed(Binding& root, Listing listing, Ptr<FirstState> const& of
   Ptr<FirstState> const all = !pending || of ? of : lateOf(*table_.publisher());
   if (!pending || !all) return;
   awaited_[root.entity()->moxName()] = all;
-  if (pending->unwritten) pending->unwritten->within = all;
+  if (pending->unwritten) pending->unwritten->joins(all);
 }
 
 Ptr<FirstState> Wholeness::late(Binding const& holder) {
   if (words_.empty()) return nullptr;
+  Ptr<FirstState> found;
   for (Ptr<Entity> at(holder.entity()); at; at = at->parent()) {
     Binding const* const root = table_.named(*at);
-    if (!root || !root->isRoot()) continue;
-    if (Ptr<FirstState> const own = lateOf(*root)) return own;
-    break;
+    if (!root || !root->isRoot() || root->isDirectory()) continue;
+    Ptr<FirstState> const own = lateOf(*root);
+    found ? found->joins(own) : void(found = own);  // a root may be a member of another one
   }
-  return lateOf(*table_.publisher());
+  return found ? found : lateOf(*table_.publisher());
 }
 
 Ptr<FirstState> Wholeness::lateOf(Binding const& root) {
@@ -60,12 +65,13 @@ Ptr<FirstState> Wholeness::firstState(Binding const& root) {
   if (!pending) return nullptr;
   auto const awaited = awaited_.find(root.entity()->moxName());
   bool const isAwaited = awaited != awaited_.end() && isInDirectory(root);
-  if (pending->unwritten) pending->unwritten->forget();
-  return make<FirstState>(*pending, isAwaited ? awaited->second : nullptr);
+  Ptr<FirstState> const state = make<FirstState>(*pending);
+  if (isAwaited) state->joins(awaited->second);
+  return state;
 }
 
 void Wholeness::changed(Binding& root) {
-  if (!root.entityId() || !root.isAnnouncer() || !root.isRoot()) return;
+  if (!table_.publisher() || !root.entityId() || !root.isAnnouncer() || !root.isRoot()) return;
   if (Dir::isWhole(*root.entity())) {
     // Changes of the replica may still be owed. A state that is sent anew has them all.
     if (word(root)) root.oweAll();
@@ -160,7 +166,11 @@ void Wholeness::interrupted(Dir& replicas) {
   for (Dir::Entities::IteratorConst at(replicas.entities()); at; at.advance()) {
     Entity& replica = *at->entity();
     if (at->isSynchronized()) lost.emplace_back(at.ptr());
-    if (replica.moxArrival() != Arrival::part) replica.moxArrivalIs(Arrival::left);
+    // One that is a member as well would pass for this process's own once it loses that owner.
+    bool const isRootAlone = bool(Ptr<Dir>(replica.parent()));
+    if (replica.moxArrival() != Arrival::part) {
+      replica.moxArrivalIs(isRootAlone ? Arrival::left : Arrival::part);
+    }
     tellOtherLogs(replica);
   }
   // An error of one reactor must not keep the news about the other replicas from the rest.
