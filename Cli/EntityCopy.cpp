@@ -1,6 +1,7 @@
 // The generic copy, driven by the attribute tables.
 
 #include <deque>
+#include <set>
 #include <vector>
 
 #include "Cli/Session.h"
@@ -117,7 +118,8 @@ class Copy {
   String8 const path_;
   TypeTable const* shared_;
   Copy* outer_;
-  std::vector<Key> references_;
+  std::deque<Key> references_;                      // grows while its keys are in use
+  std::set<std::pair<Entity*, MapMember*>> noted_;  // what stands in there
 };
 
 bool Copy::attribute(MoxAttr const& row) {
@@ -139,12 +141,14 @@ bool Copy::attribute(MoxAttr const& row) {
 }
 
 bool Copy::finish() {
-  std::vector<Key> const keys = std::exchange(references_, {});
-  // A member that is made anew for its references may be the target of one that had its turn.
+  // A member that is made anew for its references may be the target of one that had its turn, and
+  // adds those that it holds itself. The limit is for reactors that undo what is copied.
+  std::size_t const most = references_.size();
   std::size_t rounds = 0;
-  for (; rounds < keys.size(); ++rounds) {
+  for (; rounds <= most; ++rounds) {
     bool changed = false;
-    for (Key const& key : keys) changed |= copy(key, Pass::again);
+    std::size_t const noted = references_.size();
+    for (std::size_t i = 0; i < noted; ++i) changed |= copy(references_[i], Pass::again);
     if (!changed) break;
   }
   return rounds != 0;
@@ -243,7 +247,9 @@ Entity* Copy::counterpart(Entity const& entity) const {
 Entity* Copy::translate(Key const& key, Entity* target, TypeTable const& type, Pass pass) {
   Copy* const owner = ownerOf(target);
   if (!owner) return target;
-  if (pass == Pass::first) owner->references_.push_back(key);
+  if (pass == Pass::first && owner->noted_.emplace(key.dest.get(), key.member.get()).second) {
+    owner->references_.push_back(key);
+  }
   Entity* const found = owner->counterpart(*target);
   return found && tableOf(*found).isA(type) ? found : nullptr;
 }

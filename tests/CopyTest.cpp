@@ -295,6 +295,36 @@ TEST(Copy, LeadsReferencesIntoTheDestinationWhereverTheirTargetsStand) {
   EXPECT_FALSE(dest->hen() || dest->spare() || dest->warmest());
 }
 
+// References that come up only while others are looked at again.
+TEST(Copy, LeadsThoseThereThatComeLate) {
+  using namespace ::Test::Circle;
+  auto const source = nestFactory("source");
+  // The hen comes behind the chicks, so each is made anew, and the first one before the second.
+  source->henIs("Berta");
+  auto const second = source->chickIs("b", source->hen());
+  source->chickIs("a", source->hen())->nextIs(second);
+  source->spareIs("s", 2)->motherIs(source->hen());
+  source->warmestIs(source->spare());
+
+  for (bool const isCopiedAgain : {false, true}) {
+    SCOPED_TRACE(isCopiedAgain);
+    auto const dest = nestFactory("dest");
+    bool isDue = isCopiedAgain;
+    auto const reactor = Mox::watch<OnChange>(dest, [&](Mox::AttributeId) {
+      if (!dest->warmest() || !std::exchange(isDue, false)) return;
+      dest->spareDel();
+      dest->henDel();
+      plain()->doCopyEntity(dest, source, "");
+    });
+    EXPECT_TRUE(plain()->doCopyEntity(dest, source, ""));
+    EXPECT_FALSE(isDue);
+    EXPECT_EQ(dest->chick("a")->next(), dest->chick("b"));
+    EXPECT_EQ(dest->chick("b")->mother(), dest->hen());
+    EXPECT_EQ(dest->spare()->mother(), dest->hen());
+    EXPECT_FALSE(plain()->doCopyEntity(dest, source, ""));
+  }
+}
+
 TEST(Copy, LeadsConstructorArgumentsThereToo) {
   auto const source = Stp::stpConfigCopyHandlerFactory(), dest = Stp::stpConfigCopyHandlerFactory();
   Ptr<Entity> target = source->filteredAttributeIs();
