@@ -93,17 +93,17 @@ class Copy {
   /// only the destination has.
   template <class Member>
   void copy(Members<T, Member> const& members) {
+    std::uint32_t const version = (dest.get()->*members.of)().version();
     members.each(*src, path_, [&](Ptr<Member> const& from, String8 const& path) {
       Name const& key = from->moxName();
-      if (!members.find(*dest, key)) {
-        ValidPtr<Member>(members.create(*dest, key));  // an override may make none
-        changed_ = true;
-      }
+      // An override may make none, or one under another name.
+      if (!members.find(*dest, key)) ValidPtr<Member>(members.create(*dest, key));
       if (Ptr<Member> const to = members.find(*dest, key)) copyEntity(to, from, path);
     });
     members.each(*dest, path_, [&](Ptr<Member> const& to, String8 const& path) {
       if (!members.find(*src, to->moxName())) reset(to, path);
     });
+    changed_ |= (dest.get()->*members.of)().version() != version;
   }
 
  private:

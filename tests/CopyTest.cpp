@@ -263,6 +263,15 @@ TEST(Copy, GoesThroughOverridesAndReportsOnlyWhatTheyLetHappen) {
     EXPECT_EQ(result([&] { return context->doCopyEntity(make<Barren>(), source, ""); }),
               "Mox::RangeException: null ValidPtr");
   }
+
+  struct Renaming : Config {
+    Renaming() : Config("renaming") {}
+    Ptr<Input::PortConfig> portConfigIs(Name) override { return Config::portConfigIs("Et9"); }
+  };
+  auto const renaming = make<Renaming>();
+  for (bool const isFirst : {true, false}) {
+    EXPECT_EQ(withHandlers()->doCopyEntity(renaming, source, ""), isFirst);
+  }
 }
 
 TEST(Copy, LeadsReferencesIntoTheDestinationWhereverTheirTargetsStand) {
