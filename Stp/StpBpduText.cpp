@@ -112,10 +112,11 @@ std::ostream& outputConfigBpdu(std::ostream& stream, StpConfigBpdu const* bpdu, 
                 << " helloTime: " << bpdu->helloTime() << " fwdDelay: " << bpdu->fwdDelay();
 }
 
-std::ostream& printMstpBpdu(std::ostream& stream, MstpBpdu const* bpdu, std::uint32_t messages) {
+std::ostream& printMstpBpdu(std::ostream& stream, MstpBpdu const* bpdu, std::string_view name,
+                            std::uint32_t messages) {
   outputConfigBpdu(stream, bpdu, true) << std::endl;
   stream << " v3Len: " << bpdu->version3Len() << " fmt: " << unsigned{bpdu->configIdFormat()}
-         << " name: " << bpdu->configNameString() << std::endl;
+         << " name: " << name << std::endl;
   stream << " rev: " << bpdu->configRevisionLevel() << " digest: " << bpdu->configDigestHexStr()
          << std::endl;
   stream << " cist int cost: " << bpdu->cistIntRootPathCost() << " cist bridge: "
@@ -142,7 +143,7 @@ std::ostream& operator<<(std::ostream& stream, StpTcnBpdu const* bpdu) {
 }
 
 std::ostream& operator<<(std::ostream& stream, MstpBpdu const* bpdu) {
-  return printMstpBpdu(stream, bpdu, bpdu->mstiConfigMessages());
+  return printMstpBpdu(stream, bpdu, bpdu->configNameString().view(), bpdu->mstiConfigMessages());
 }
 
 std::ostream& printMstpBpdu(std::ostream& stream, std::span<std::uint8_t const> frame) {
@@ -151,7 +152,12 @@ std::ostream& printMstpBpdu(std::ostream& stream, std::span<std::uint8_t const> 
   }
   auto const* const bpdu = reinterpret_cast<MstpBpdu const*>(frame.data());
   std::size_t const whole = (frame.size() - sizeof(MstpBpdu)) / sizeof(MstiConfigMessage);
-  return printMstpBpdu(stream, bpdu, std::min<std::size_t>(bpdu->mstiConfigMessages(), whole));
+  std::string name(bpdu->configNameString().view());
+  for (char& c : name) {
+    if (c < ' ' || c > '~') c = '?';
+  }
+  return printMstpBpdu(stream, bpdu, name,
+                       std::min<std::size_t>(bpdu->mstiConfigMessages(), whole));
 }
 
 std::ostream& operator<<(std::ostream& stream, MstiConfigMessage const* message) {

@@ -11,8 +11,9 @@
 namespace Stp {
 
 /// Prints an MST BPDU from the bytes received, whatever it says of its length: the MSTI messages
-/// that it announces, as far as they are whole. A range error if the bytes end before the messages
-/// begin.
+/// that it announces, as far as they are whole. In the region's name a `?` stands for each byte
+/// that is no printable ASCII, so that no sender adds lines to a trace. A range error if the bytes
+/// end before the messages begin.
 STP_API std::ostream& printMstpBpdu(std::ostream& stream, std::span<std::uint8_t const> frame);
 
 /// Sixteen lower-case pairs joined by colons.

@@ -270,6 +270,12 @@ TEST(StpBpdu, MstBpdu) {
   std::ostringstream checked;
   printMstpBpdu(checked, frame);
   EXPECT_EQ(checked.str(), text);
+
+  bpdu->configNameStringIs(" ~\n rev: 9\x1b[2J\x7f\xc2\x9b");
+  checked.str("");
+  printMstpBpdu(checked, frame);
+  EXPECT_NE(checked.str().find(" name:  ~? rev: 9?[2J???\n"), std::string::npos) << checked.str();
+  EXPECT_NE(printed(bpdu).find(" name:  ~\n rev: 9\x1b[2J"), std::string::npos);
 }
 
 TEST(StpBpdu, PvstVlanTlv) {
