@@ -510,7 +510,7 @@ TEST_F(Reflection, AWeakWrapperReportsUntilItsEntityIsGone) {
   EXPECT_THROW(wrapper->attributeOp({258, Op::count}, none_, none_), Mox::TypeException);
 }
 
-// Its client may drop it in the middle of whatever it does.
+// Its client may drop it in the middle of whatever it does, and hears no more from it.
 TEST_F(Reflection, OutlivesItsOwnRequests) {
   Ptr<GenericIfEntity> wrapper;
   std::function<void()> const requests[] = {
@@ -530,9 +530,15 @@ TEST_F(Reflection, OutlivesItsOwnRequests) {
   for (auto const& request : requests) {
     wrapper = reflect(instance_);
     wrapper->clientIs(reports_);
-    reports_->then = [&] { wrapper = nullptr; };
+    reports_->then = [&] {
+      reports_->take();
+      wrapper = nullptr;
+      instance_->stpiPortConfigIs("Et3");
+      instance_->stpiPortConfigDel("Et3");
+    };
     request();
     EXPECT_EQ(wrapper, nullptr);
+    EXPECT_EQ(reports_->take(), "");
     EXPECT_EQ(instance_->reactors(), 0u);
   }
 }

@@ -21,7 +21,10 @@ using Mox::Ptr;
 class Watcher : public PortConfig::Notifiee {
  public:
   Watcher(std::string& heard, char letter) : heard_(heard), letter_(letter) {}
-  ~Watcher() override { heard_ += '~'; }
+  ~Watcher() override {
+    heard_ += '~';
+    if (atEnd) atEnd();
+  }
 
   void onExtPathCost() override {
     heard_ += notifier() ? letter_ : '?';
@@ -32,7 +35,7 @@ class Watcher : public PortConfig::Notifiee {
     if (throwsAgain) throw std::runtime_error("again");
   }
 
-  std::function<void()> then;
+  std::function<void()> then, atEnd;
   bool throwsAgain = false;
   Watcher* actsFor = this;
 
@@ -98,6 +101,35 @@ TEST_F(Reactors, MayDoAnythingWhileTheyAreTold) {
     EXPECT_EQ(change(), one.next);
     EXPECT_EQ(c_ ? c_->notifier() : port_.get(), port_.get());
   }
+}
+
+// Also while the delivery of the change that dropped them goes on, or while they are destroyed.
+TEST_F(Reactors, HearNothingOnceTheyAreDropped) {
+  struct Case {
+    std::string_view all;
+    Ptr<Watcher>& dropped;  // by the first one, which then changes the entity
+    char const* heard;
+  };
+  Case const cases[] = {{"a", a_, "a~"},
+                        {"ab", a_, "ab~b"},
+                        {"ab", b_, "aa~"},
+                        {"abc", a_, "abc~bc"},
+                        {"abc", b_, "aac~c"}};
+  for (Case const& one : cases) {
+    SCOPED_TRACE(one.heard);
+    a_ = b_ = c_ = nullptr;
+    Ptr<Watcher>* next[] = {&a_, &b_, &c_};
+    for (std::size_t i = 0; i < one.all.size(); ++i) *next[i] = watcher(one.all[i]);
+    heard_.clear();
+    a_->then = [&] {
+      one.dropped = nullptr;
+      port_->extPathCostIs(PathCost(1000));
+    };
+    EXPECT_EQ(change(), one.heard);
+  }
+  a_->atEnd = [&] { port_->extPathCostIs(PathCost(2000)); };
+  a_ = nullptr;
+  EXPECT_EQ(std::exchange(heard_, ""), "~c");
 }
 
 TEST_F(Reactors, HearInOrderHoweverManyTheyAre) {

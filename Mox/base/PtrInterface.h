@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <utility>
 
 #include "Mox/base/Export.h"
 
@@ -81,11 +82,16 @@ class MOX_API PtrInterface : public VFPtrInterface {
   bool moxMarkedForDeletion() const { return markedForDeletion_; }
   void moxMarkedForDeletionIs(bool marked) const { markedForDeletion_ = marked; }
 
+  /// Whether nobody keeps it any more, and it only lasts until the library's calls of it are over.
+  bool moxIsDropped() const { return references() == 0 && !nondestructing_; }
+
   /// Called once the last reference is gone, before the object is destroyed. References taken and
   /// dropped meanwhile do no harm; one that is kept postpones the end until it is dropped.
   virtual void zeroReferencesIs(bool zero);
 
  protected:
+  class Call;
+
   PtrInterface() = default;
   /// Called when the end has come: lets go of the objects that it holds, while it is still whole.
   /// Here, too, a reference may be kept.
@@ -97,12 +103,38 @@ class MOX_API PtrInterface : public VFPtrInterface {
  private:
   friend class Entity;  // its table has a row for the non-destructing mark
 
+  enum class Stage : std::uint8_t {
+    lives,
+    called,  // by a `Call`, or by its destructors: dropping its last reference does not end it now
+    told,    // that its end has come; `zeroReferencesIs` is called once for each
+  };
+
   void lastReferenceDel() const;
 
   mutable RefCount references_{1};
   mutable bool markedForDeletion_ = false;
-  mutable bool told_ = false;  // `zeroReferencesIs` is called once for each end
+  mutable Stage stage_ = Stage::lives;
   bool nondestructing_ = false;
+};
+
+/// Keeps an object in being while the library calls it or is about to. This is no reference, so the
+/// library sees when the object has been dropped. Calls of one object end in reverse order, and the
+/// outermost one ends a dropped object.
+class PtrInterface::Call {
+ public:
+  [[gnu::always_inline]] explicit Call(PtrInterface const& object)
+      : object_(object), outer_(std::exchange(object.stage_, Stage::called)) {}
+  Call(Call const&) = delete;
+  Call& operator=(Call const&) = delete;
+  [[gnu::always_inline]] ~Call() {
+    object_.stage_ = outer_;
+    if (object_.references() == 0) [[unlikely]]
+      object_.lastReferenceDel();
+  }
+
+ private:
+  PtrInterface const& object_;
+  Stage const outer_;
 };
 
 /// Base of objects that are not counted, such as layouts over a foreign buffer.

@@ -1,5 +1,6 @@
 #include "Mox/entity/Entity.h"
 
+#include <optional>
 #include <vector>
 
 #include "Mox/entity/EntityType.h"
@@ -137,45 +138,53 @@ void Entity::moxMembersDel() {
   if (references() == 1 && !isNondestructing()) leave();
 }
 
-// Those that hear of a change are the reactors that are registered when it is made. Each is held
-// until its turn is over, and one that nobody else holds by then is passed over.
+// Those that hear of a change are the reactors that are registered when it is made. Each stays in
+// being until its turn is over, and one that has been dropped by then is passed over.
 void Entity::deliver(AttributeId id, void const* key) {
   Ptr<Entity> const held(this);
-  if (firstReactor_ == lastReactor_) return tell(firstReactor_->ifItHears(id), id, key);
-  if (firstReactor_->next_ != lastReactor_) return deliverToMany(id, key);
-  Ptr<NotifieeConst> const second = lastReactor_->ifItHears(id);
-  tell(firstReactor_->ifItHears(id), id, key);
-  if (isStillWatchedBy(second)) tell(second, id, key);
+  NotifieeConst& first = *firstReactor_;
+  auto const tellFirst = [&] {
+    if (!first.hears(id)) return;
+    Call const call(first);
+    tell(first, id, key);
+  };
+  if (&first == lastReactor_) return tellFirst();
+  if (first.next_ != lastReactor_) return deliverToMany(id, key);
+  NotifieeConst& second = *lastReactor_;
+  bool const secondHears = second.hears(id);
+  Call const call(second);
+  tellFirst();
+  if (secondHears && second.notifier_ == this) tell(second, id, key);
 }
 
 [[gnu::noinline]] void Entity::deliverToMany(AttributeId id, void const* key) {
+  struct Turn {
+    NotifieeConst* reactor;
+    std::optional<Call> call;
+  };
   // Reactors of one entity are few: its logs and its watchers. They need no allocation.
-  Ptr<NotifieeConst> few[16];
-  std::vector<Ptr<NotifieeConst>> many(reactors_ > std::size(few) ? reactors_ : 0);
-  Ptr<NotifieeConst>* const first = many.empty() ? few : many.data();
-  Ptr<NotifieeConst>* end = first;
+  Turn few[16];
+  std::vector<Turn> many(reactors_ > std::size(few) ? reactors_ : 0);
+  Turn* const first = many.empty() ? few : many.data();
+  Turn* end = first;
   for (NotifieeConst* reactor = firstReactor_; reactor; reactor = reactor->next_) {
-    if (Ptr<NotifieeConst> one = reactor->ifItHears(id)) *end++ = std::move(one);
+    if (!reactor->hears(id)) continue;
+    end->call.emplace(*reactor);
+    end++->reactor = reactor;
   }
-  for (Ptr<NotifieeConst>* next = first; next != end; ++next) {
-    Ptr<NotifieeConst> const reactor = std::move(*next);
-    if (isStillWatchedBy(reactor)) tell(reactor, id, key);
+  for (Turn* next = first; next != end; ++next) {
+    if (next->reactor->notifier_ == this) tell(*next->reactor, id, key);
+    next->call.reset();
   }
 }
 
-[[gnu::always_inline]] inline bool Entity::isStillWatchedBy(
-    Ptr<NotifieeConst> const& reactor) const {
-  return reactor && reactor->notifier_ == this &&
-         (reactor->references() > 1 || reactor->isNondestructing());
-}
-
-[[gnu::always_inline]] inline void Entity::tell(Ptr<NotifieeConst> const& reactor, AttributeId id,
+[[gnu::always_inline]] inline void Entity::tell(NotifieeConst& reactor, AttributeId id,
                                                 void const* key) {
-  if (!reactor) return;
+  if (reactor.moxIsDropped()) return;
   try {
-    reactor->changed(id, key);
+    reactor.changed(id, key);
   } catch (...) {
-    reactor->onNotificationException(id);
+    reactor.onNotificationException(id);
   }
 }
 

@@ -22,7 +22,8 @@ using EntityId = NboAttrLog::EntityId;
 ///
 /// A reactor is told after the change, once for each, in this order: stream adapters first, then
 /// the others as they registered. It may register and unregister reactors, drop them and change the
-/// entity meanwhile; who registers during a delivery hears of later changes only.
+/// entity meanwhile; who registers during a delivery hears of later changes only, and who is
+/// dropped hears no more.
 class MOX_API Entity : public MapMember {
  public:
   class NotifieeConst;
@@ -124,9 +125,7 @@ class MOX_API Entity : public MapMember {
 
   void deliver(AttributeId id, void const* key);
   void deliverToMany(AttributeId id, void const* key);
-  /// Whether a reactor that had to wait for others is still to be told. The caller holds it, too.
-  bool isStillWatchedBy(Ptr<NotifieeConst> const& reactor) const;
-  void tell(Ptr<NotifieeConst> const& reactor, AttributeId id, void const* key);
+  static void tell(NotifieeConst& reactor, AttributeId id, void const* key);
   void endAdapters();
   /// Lets go of the reactors and of the members' links to it.
   void leave();
@@ -194,7 +193,7 @@ class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
   friend class Entity;
 
   std::uint16_t firstUnheard() const;
-  Ptr<NotifieeConst> ifItHears(AttributeId id) { return id < hearsBelow_ ? this : nullptr; }
+  bool hears(AttributeId id) const { return id < hearsBelow_; }
   bool belongsInList() const;
   void link();
   void unlink();

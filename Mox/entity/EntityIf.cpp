@@ -44,7 +44,7 @@ Ptr<GenericIf> GenericIfEntity::attributeOp(AttributeOp const& request,
   needAllowed(request);
   MoxAttr const* const attribute = type_->table().find(request.id);
   if (!attribute) return GenericIf::attributeOp(request, index, value);
-  Ptr<GenericIfEntity> const self(this);  // reactors may drop the caller's
+  Call const call(*this);  // reactors may drop it
   Ptr<Entity> const held(&entity());
   if (attribute->action) return actionOp(*attribute, request, index);
   if (attribute->isSingle) return singleOp(*attribute, request, index, value);

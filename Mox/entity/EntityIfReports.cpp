@@ -20,12 +20,16 @@ class GenericIfEntity::Adapter : public Entity::NotifieeConst {
 
   PtrInterface::NotifieeConst* moxRawReactor() const override { return wrapper_; }
   void onNotificationException(AttributeId id) override {
-    if (wrapper_) Ptr<GenericIfEntity>(wrapper_)->onNotificationException(id);
+    if (!wrapper_) return;
+    Call const call(*wrapper_);
+    wrapper_->onNotificationException(id);
   }
 
  protected:
   void changed(AttributeId id, void const* key) override {
-    if (wrapper_) Ptr<GenericIfEntity>(wrapper_)->heard(id, key);
+    if (!wrapper_ || wrapper_->moxIsDropped()) return;
+    Call const call(*wrapper_);
+    wrapper_->heard(id, key);
   }
 
  private:
@@ -86,7 +90,8 @@ void GenericIfEntity::heard(AttributeId id, void const* key) {
   } catch (...) {
     failure = std::current_exception();
   }
-  if (adapter_->notifier() == entity) {  // else the client has moved the wrapper
+  // Unless the client has moved or dropped the wrapper.
+  if (adapter_->notifier() == entity && !moxIsDropped()) {
     struct Handled {
       ~Handled() { current = outer; }
       AttributeId& current;
@@ -128,7 +133,7 @@ void GenericIfEntity::reportOrNote(AttributeId id, void const* key) {
 }
 
 void GenericIfEntity::handleNotification(ActivityConfig*) {
-  Ptr<GenericIfEntity> const self(this);  // the client may drop its own
+  Call const call(*this);  // the client may drop it
   AttributeId const pending = std::exchange(pending_, 0);
   if (pending == allAttributes || pending == allAsWholes) {
     type_->table().forEach([&](MoxAttr const& one) { replay(one, pending == allAsWholes); });
@@ -138,7 +143,7 @@ void GenericIfEntity::handleNotification(ActivityConfig*) {
 }
 
 void GenericIfEntity::replay(MoxAttr const& attribute, bool whole) {
-  if (!attribute.isReported) return;
+  if (!attribute.isReported || moxIsDropped()) return;
   if (attribute.isKeyed()) {
     auto const held = std::ranges::find(held_, attribute.id, &Held::id);
     bool const hasChanged = held != held_.end();
