@@ -219,6 +219,34 @@ TEST(Collection, OutlivesItsOwnersLastReference) {
   EXPECT_EQ(keys->notifier(), nullptr);
 }
 
+// The error reaches the caller. But what has happened is not hidden from the owner's reactors.
+TEST(Collection, TellsOfAMemberWhoseOwnReactorLetsAnErrorThrough) {
+  struct Fails : test::WeakReactor<Mox::Entity::NotifieeConst> {
+    using WeakReactor::WeakReactor;
+    void onParent() override { throw std::runtime_error("failed"); }
+    void onNotificationException(Mox::AttributeId) override { throw; }
+  };
+  auto const dir = make<Mox::Dir>("dir");
+  auto const instance = make<StpiConfig>("Mst");
+  auto const port = make<PortConfig>("Et1"), namesake = make<PortConfig>("Et1");
+  auto const one = instance->stpiPortConfigIs("1"), two = instance->stpiPortConfigIs("2");
+  auto const inDir = make<Keys<Mox::Dir::Notifiee>>(*dir);
+  auto const inInstance = make<Keys<StpiConfig::Notifiee>>(*instance);
+  auto const ofPort = make<Fails>(*port), ofOne = make<Fails>(*one), ofTwo = make<Fails>(*two);
+  std::pair<std::function<void()>, char const*> const changes[] = {
+      {[&] { dir->entityIs(port); }, "'Et1'+ "},
+      {[&] { dir->entityIs(namesake); }, "'Et1'- 'Et1'+ "},
+      {[&] { dir->entityIs(port); }, "'Et1'- 'Et1'+ "},
+      {[&] { dir->entityDel("Et1"); }, "'Et1'- "},
+      {[&] { instance->stpiPortConfigDel("1"); }, "'1'- "},
+      {[&] { instance->stpiPortConfigDelAll(); }, "'2'- "},
+  };
+  for (auto const& [change, heard] : changes) {
+    EXPECT_THROW(change(), std::runtime_error);
+    EXPECT_EQ(inDir->take() + inInstance->take(), heard);
+  }
+}
+
 TEST(Directory, HoldsOneEntityOfEachName) {
   Ptr<Mox::Dir> const first = make<Mox::Dir>("first"), second = make<Mox::Dir>("second");
   Ptr<PortConfig> const port = make<PortConfig>("Et1");

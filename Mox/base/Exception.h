@@ -49,4 +49,20 @@ MOX_API String8 currentErrorText();
 [[noreturn]] MOX_API void throwRangeException(String8 const& text);
 [[noreturn]] MOX_API void throwInternalException(String8 const& text);
 
+/// Takes one step after the other, also when one fails. An error goes on once all are done.
+template <class First, class... Others>
+void doAll(First&& first, Others&&... others) {
+  if constexpr (sizeof...(others) == 0) {
+    first();
+  } else {
+    try {
+      first();
+    } catch (...) {
+      doAll(others...);
+      throw;
+    }
+    doAll(others...);
+  }
+}
+
 }  // namespace Mox

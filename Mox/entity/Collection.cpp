@@ -28,8 +28,7 @@ Ptr<MapMember> Collection::erase(Entity& owner, AttributeId id, void const* key)
   Ptr<MapMember> const member(find(key));
   if (!member) return nullptr;
   Ptr<Entity> const held(&owner);
-  takeOut(*member);
-  notify(owner, id, keyOf(*member));
+  doAll([&] { takeOut(*member); }, [&] { notify(owner, id, keyOf(*member)); });
   return member;
 }
 
@@ -67,8 +66,7 @@ void Collection::delAll(Entity& owner, AttributeId id) {
 
 void Collection::end(Entity& owner, AttributeId id) {
   removeEach(owner, [&](MapMember& member) {
-    takeOut(member);
-    tell(owner, id, keyOf(member));
+    doAll([&] { takeOut(member); }, [&] { tell(owner, id, keyOf(member)); });
   });
 }
 

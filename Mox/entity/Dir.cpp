@@ -66,11 +66,8 @@ void Dir::entityIs(Ptr<Entity> const& given) {
   Name const name = entity->moxName();
   if (this->entity(name) == entity) return;
   Ptr<Entity> const held(this);
-  entityDel(name);
-  entity_.adopt(*this, entriesId, *entity);
-  // A reactor that has heard of the entity's new parent may have taken it out again.
-  if (Entry* const made = entity_[name]) entity_.notifyNew(*this, entriesId, *made);
-  enteredNotify(*entity);
+  doAll([&] { entityDel(name); }, [&] { entity_.put(*this, entriesId, *entity); },
+        [&] { enteredNotify(*entity); });
 }
 
 void Dir::enteredNotify(Entity const& replica) {

@@ -84,22 +84,17 @@ bool GenericIfEntity::moxOnAttribute(AttributeId id, std::uint8_t* count) {
 void GenericIfEntity::heard(AttributeId id, void const* key) {
   if (id == Entity::zeroReferences) return onZeroReferences();
   Entity const* const entity = adapter_->notifier();
-  std::exception_ptr failure;  // of the client; the handler is called all the same
-  try {
-    reportOrNote(id, key);
-  } catch (...) {
-    failure = std::current_exception();
-  }
-  // Unless the client has moved or dropped the wrapper.
-  if (adapter_->notifier() == entity && !moxIsDropped()) {
-    struct Handled {
-      ~Handled() { current = outer; }
-      AttributeId& current;
-      AttributeId const outer;
-    } const handled{handled_, std::exchange(handled_, id)};
-    changed(id, key);
-  }
-  if (failure) std::rethrow_exception(failure);
+  doAll([&] { reportOrNote(id, key); },
+        [&] {
+          // The client may have moved the wrapper, or dropped it.
+          if (adapter_->notifier() != entity || moxIsDropped()) return;
+          struct Handled {
+            ~Handled() { current = outer; }
+            AttributeId& current;
+            AttributeId const outer;
+          } const handled{handled_, std::exchange(handled_, id)};
+          changed(id, key);
+        });
 }
 
 void GenericIfEntity::changed(AttributeId id, void const*) {

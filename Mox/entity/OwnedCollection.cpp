@@ -51,6 +51,15 @@ Ptr<Entity> EntityCollection::findOrCreate(Entity& owner, AttributeId id, Name c
   return member;
 }
 
+void EntityCollection::put(Entity& owner, AttributeId id, Entity& member) {
+  Ptr<Entity> const held(&owner);
+  doAll([&] { adopt(owner, id, member); },
+        [&] {
+          // A reactor that has heard of the member's new parent may have taken it out again.
+          if (holds(member)) notifyNew(owner, id, *find(keyFor(member)));
+        });
+}
+
 Ptr<Entity> AnyOwnedCollection::create(Entity& owner, AttributeId id, TypeTable const& type,
                                        Name const& name, std::span<void const* const> arguments) {
   Ptr<Entity> const member =

@@ -27,6 +27,8 @@ class MOX_API EntityCollection : public Collection {
                  std::span<void const* const> arguments);
   /// Puts in an entity of the members' type that exists already, and tells nobody.
   virtual void adopt(Entity& owner, AttributeId id, Entity& member) = 0;
+  /// The same, and tells of it.
+  void put(Entity& owner, AttributeId id, Entity& member);
 
   /// Whether callers and logs give a new member its name. If not, the collection names it.
   virtual bool takesName() const { return true; }
