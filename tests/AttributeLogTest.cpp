@@ -223,6 +223,30 @@ TEST_F(AttributeLog, KeepsARemovedMemberThatAReferenceHolds) {
   EXPECT_EQ(target->intPathCost().value(), 77u);
 }
 
+// A replica that only a reference held becomes a root. Its own reactor's error does not hide that.
+TEST_F(AttributeLog, TellsOfARootThatWasHereBeforeWhateverItsReactorRaises) {
+  struct Fails : Mox::Entity::NotifieeConst {
+    void onParent() override { throw std::runtime_error("failed"); }
+    void onNotificationException(Mox::AttributeId) override { throw; }
+  };
+  struct Roots : Mox::Dir::Notifiee {
+    void onEntity(Mox::Name name) override { heard += name; }
+    Mox::String8 heard;
+  };
+  auto const settings = instance->stpiPortConfigIs("Et1");
+  settings->mstiPortConfigIs(Stp::InstanceId(1), make<Stp::MstiPortConfig>("alone"));
+  connect();
+  sync();
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst")->stpiPortConfig("Et1");
+  auto const fails = Mox::watch<Fails>(copy->mstiPortConfig(Stp::InstanceId(1)));
+  auto const roots = Mox::watch<Roots>(replicas);
+  test::Traced const trace;
+  published->entityIs(settings->mstiPortConfig(Stp::InstanceId(1)));
+  sync();
+  EXPECT_EQ(roots->heard, "alone");
+  expectInStep();
+}
+
 TEST_F(AttributeLog, MakesAMemberAnewForAnotherConstructorArgument) {
   instance->mstiConfigIs("Mst1", Stp::InstanceId(1))->enabledIs(true);
   connect();

@@ -185,10 +185,10 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   if (owner.isAnnouncer()) owner.owe(attribute, member.key());
   Conflicts::Applying const applying(conflicts_, owner, attribute, member.key());
   auto const stays = owner.tenure();
-  members.adopt(*owner.entity(), attribute.id, *entity);
-  MapMember* const adopted = stays() ? members.find(member.key()) : nullptr;
-  if (adopted) members.notifyNew(*owner.entity(), attribute.id, *adopted);
-  if (adopted && stays() && owner.isDirectory()) table_.replicas()->enteredNotify(*entity);
+  doAll([&] { members.put(*owner.entity(), attribute.id, *entity); },
+        [&] {
+          if (stays() && owner.isDirectory()) table_.replicas()->enteredNotify(*entity);
+        });
 }
 
 // A relay drops its copy of an owner and gets a new one, while a reference there keeps one of the
