@@ -472,6 +472,10 @@ TEST_F(Reflection, ReportsOfTheEntityThatItWraps) {
   };
   EXPECT_EQ(one->references(), 2u);
   EXPECT_EQ(change(), "395, ");
+  EXPECT_TRUE(wrapper->isRegisteredNotifiee());
+  wrapper->isRegisteredNotifieeIs(false);
+  EXPECT_EQ(change(), "");
+  wrapper->isRegisteredNotifieeIs(true);
   wrapper->hasNotificationActiveIs(false);
   EXPECT_EQ(change(), "");
   wrapper->hasNotificationActiveIs(true);

@@ -38,6 +38,7 @@ class MOX_API GenericIfEntity : public GenericIf {
   using GenericIf::clone;
   Ptr<GenericIf> clone() override;
   String8 strRep() const override;
+  void isRegisteredNotifieeIs(bool registered) const override;
   void hasNotificationActiveIs(bool active) override;
   void moxDoZombieReactors(bool marked) override;
 

@@ -44,7 +44,9 @@ struct GenericIfEntity::Held {
 };
 
 GenericIfEntity::GenericIfEntity(MoxType* type, Ptr<Entity> const& entity, bool isConst)
-    : GenericIf(isConst), type_(type), adapter_(make<Adapter>(this, entity)) {}
+    : GenericIf(isConst), type_(type), adapter_(make<Adapter>(this, entity)) {
+  GenericIf::isRegisteredNotifieeIs(true);
+}
 
 GenericIfEntity::~GenericIfEntity() { static_cast<Adapter&>(*adapter_).wrapperDel(); }
 
@@ -52,6 +54,11 @@ void GenericIfEntity::notifierIs(Ptr<PtrInterface const> const& notifier) {
   Ptr<Entity const> const given(notifier);
   bool const fits = given && given->fwkType()->table().isA(type_->table());
   adapter_->notifierIs(fits ? given : nullptr);
+}
+
+void GenericIfEntity::isRegisteredNotifieeIs(bool registered) const {
+  GenericIf::isRegisteredNotifieeIs(registered);
+  adapter_->isRegisteredNotifieeIs(registered);
 }
 
 void GenericIfEntity::hasNotificationActiveIs(bool active) {
