@@ -202,9 +202,14 @@ TEST_F(Reactors, HearNothingWhileSwitchedOffOrMarked) {
   b_->moxDoZombieReactors(false);
   c_->hasNotificationActiveIs(true);  // it was not registered before either
   EXPECT_EQ(change(), "ab");
-  b_->moxDoZombieReactors(true);
+  for (auto const& marked : {b_, c_}) {
+    marked->moxDoZombieReactors(true);
+    marked->isRegisteredNotifieeIs(true);
+  }
+  EXPECT_EQ(change(), "a");
+  c_->moxDoZombieReactors(false);
   b_ = nullptr;
-  EXPECT_EQ(change(), "~a");
+  EXPECT_EQ(change(), "~ac");
 }
 
 TEST_F(Reactors, WatchOneEntityOfTheirType) {

@@ -30,12 +30,20 @@ class MOX_API PtrInterface::NotifieeConst : public PtrInterface {
 
   /// A reactor hears of changes while it is registered.
   bool isRegisteredNotifiee() const { return registered_; }
-  virtual void isRegisteredNotifieeIs(bool registered) const { registered_ = registered; }
+  virtual void isRegisteredNotifieeIs(bool registered) const {
+    bool const waits = registered && !active_ && moxMarkedForDeletion();
+    if (waits) {
+      reRegister_ = true;
+    } else {
+      registered_ = registered;
+    }
+  }
 
   /// Switching off unregisters the object; switching on registers it if it was registered before.
   bool hasNotificationActive() const { return active_; }
   virtual void hasNotificationActiveIs(bool active);
-  /// Marks the object for deletion; a marked one hears nothing.
+  /// Marks the object for deletion; a marked one hears nothing, unless somebody switches it on. If
+  /// it is registered meanwhile, that counts from the moment at which it loses the mark.
   virtual void moxDoZombieReactors(bool marked) { moxMarkedForDeletionIs(marked); }
 
   /// The object that it acts for: itself, unless it listens on behalf of another one.
@@ -64,7 +72,7 @@ class MOX_API PtrInterface::NotifieeConst : public PtrInterface {
  private:
   bool active_ : 1 = true;
   mutable bool registered_ : 1 = false;
-  bool reRegister_ : 1 = false;  // when it is switched on again
+  mutable bool reRegister_ : 1 = false;  // when it is switched on again
 };
 
 }  // namespace Mox
