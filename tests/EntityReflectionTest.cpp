@@ -611,13 +611,17 @@ TEST_F(Reflection, TellsDirectoriesOfOneNameApartByTheRestOfTheWay) {
 TEST_F(Reflection, PassesByWhatAnotherThreadKeepsUnderTheSameNames) {
   Mox::VFPtrInterface::enableThreadSafePointers = true;
   dir_->entityIs(instance_);
-  std::thread([] {
-    char const* const way = "Entity('reflected', 'Mst')";
-    EXPECT_THROW(Mox::strepToValue<Ptr<Entity>>(way), Mox::RangeException);
-    Ptr<Dir> const own = make<Dir>("reflected");
-    own->entityIs(make<StpiConfig>("Mst"));
-    EXPECT_NO_THROW(EXPECT_EQ(Mox::strepToValue<Ptr<Entity>>(way), own->entity("Mst")));
-  }).join();
+  // The second one gets the id of the first, whose directory is still there.
+  Ptr<Dir> left[2];
+  for (Ptr<Dir>& own : left) {
+    std::thread([&] {
+      char const* const way = "Entity('reflected', 'Mst')";
+      EXPECT_THROW(Mox::strepToValue<Ptr<Entity>>(way), Mox::RangeException);
+      own = make<Dir>("reflected");
+      own->entityIs(make<StpiConfig>("Mst"));
+      EXPECT_NO_THROW(EXPECT_EQ(Mox::strepToValue<Ptr<Entity>>(way), own->entity("Mst")));
+    }).join();
+  }
   Mox::VFPtrInterface::enableThreadSafePointers = false;
 }
 

@@ -1,7 +1,6 @@
 #include "Mox/entity/Dir.h"
 
 #include <mutex>
-#include <thread>
 
 #include "Mox/entity/EntityType.h"
 #include "Mox/entity/internal/Directories.h"
@@ -13,7 +12,7 @@ namespace {
 
 struct Made {
   Dir* directory;
-  std::thread::id by;
+  std::uint64_t by;  // the thread's number
 };
 
 // A directory is used by one thread, but every thread that makes or ends one changes their list.
@@ -27,6 +26,14 @@ std::vector<Made>& directories() {
   return *all;
 }
 
+/// The number of the calling thread, which has to hold the lock. The system gives the id of a
+/// thread that has ended to another one.
+std::uint64_t threadNumber() {
+  static std::uint64_t threads = 0;
+  static thread_local std::uint64_t const number = ++threads;
+  return number;
+}
+
 }  // namespace
 
 std::vector<Ptr<Dir>> directoriesNamed(Name const& name) {
@@ -34,8 +41,7 @@ std::vector<Ptr<Dir>> directoriesNamed(Name const& name) {
   std::lock_guard const lock(listLock());
   for (auto const& [directory, thread] : directories()) {
     // That of another thread may change, or end, at any moment.
-    bool const isOurs =
-        !VFPtrInterface::enableThreadSafePointers || thread == std::this_thread::get_id();
+    bool const isOurs = !VFPtrInterface::enableThreadSafePointers || thread == threadNumber();
     if (isOurs && directory->moxName() == name) named.emplace_back(directory);
   }
   return named;
@@ -53,7 +59,7 @@ MoxType* Dir::_fwkType() { return typeObject<EntityType<Dir>>(moxTable); }
 
 Dir::Dir(Name name) : Entity(std::move(name)) {
   std::lock_guard const lock(listLock());
-  directories().push_back({this, std::this_thread::get_id()});
+  directories().push_back({this, threadNumber()});
 }
 
 Dir::~Dir() {
