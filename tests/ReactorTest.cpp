@@ -509,6 +509,46 @@ TEST_F(EntityEnd, TakesAlongWhatReactorsPutBack) {
   }
 }
 
+/// Does what a test asks of it at each change.
+template <class Notifiee>
+struct Hook : test::WeakReactor<Notifiee> {
+  using test::WeakReactor<Notifiee>::WeakReactor;
+  void changed(Mox::AttributeId id, void const*) override {
+    if (then) then(id);
+  }
+  std::function<void(Mox::AttributeId)> then;
+};
+
+// Who keeps it finds it with its references, and nobody can any more while those end.
+TEST_F(EntityEnd, LeavesItsReferencesToWhoeverKeepsIt) {
+  using namespace ::Test::Circle;
+  auto nest = make<Nest>("nest");
+  nest->eggIs("first", 1);
+  nest->warmestIs(make<Egg>("warm", 2));
+  auto const ofNest = make<Hook<Nest::Notifiee>>(*nest);
+  Ptr<Hook<Egg::Notifiee>> ofEgg;
+  ofNest->then = [&](Mox::AttributeId id) {
+    if (id == Mox::Entity::zeroReferences || ofEgg) return;
+    ofEgg = make<Hook<Egg::Notifiee>>(*ofNest->notifier()->eggIs("put back", 1));
+    ofEgg->then = [&](Mox::AttributeId) { nest = ofNest->notifier(); };
+  };
+  nest = nullptr;
+  ASSERT_TRUE(nest);
+  ASSERT_TRUE(nest->warmest());
+
+  auto const ofWarmest = make<Hook<Egg::Notifiee>>(*nest->warmest());
+  Nest const* const plain = nest.get();
+  bool isWhole = false;
+  ofWarmest->then = [&](Mox::AttributeId) {
+    nest = ofNest->notifier();
+    isWhole = plain->references() == 1;  // its destructors have not begun
+  };
+  nest = nullptr;
+  EXPECT_FALSE(ofWarmest->notifier());
+  EXPECT_FALSE(nest);
+  EXPECT_TRUE(isWhole);
+}
+
 /// Whether all of a long chain end, in which nothing but the next one holds each.
 bool longChainEnds() {
   using ::Test::Circle::Hen;

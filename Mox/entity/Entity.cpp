@@ -120,22 +120,23 @@ void Entity::moxEnd() {
 
 void Entity::moxMembersDel() {
   endAdapters();  // first: that the members go with their owner is no change to be sent
-  auto const eachCollection = [this](auto&& visit) {
+  auto const isKept = [this] { return references() > 1 || isNondestructing(); };
+  auto const eachCollection = [&](bool areOwned, auto&& visit) {
     // The most derived type's first, as destructors go.
     for (TypeTable const* level = &fwkType()->table(); level; level = level->base) {
       for (MoxAttr const& attribute : level->attributes) {
-        if (!attribute.isCollection() || references() > 1 || isNondestructing()) continue;
-        visit(Collection::of(*this, attribute), attribute);
+        bool const isOwned = attribute.kind == MoxAttr::Kind::owned;
+        if (!attribute.isCollection() || isOwned != areOwned || isKept()) continue;
+        visit(Collection::of(*this, attribute), attribute.id);
       }
     }
   };
-  eachCollection([this](Collection& members, MoxAttr const& attribute) {
-    if (attribute.kind == MoxAttr::Kind::owned) members.end(*this, attribute.id);
-  });
+  eachCollection(true, [this](Collection& members, AttributeId id) { members.end(*this, id); });
   // What reactors have put back goes as well, into whichever collection.
-  eachCollection([](Collection& members, MoxAttr const&) { members.clear(); });
-  // Nobody reaches it while it is taken apart.
-  if (references() == 1 && !isNondestructing()) leave();
+  eachCollection(true, [](Collection& members, AttributeId) { members.clear(); });
+  if (isKept()) return;
+  leave();  // nobody is to reach it while what it refers to ends, or while it is taken apart
+  eachCollection(false, [](Collection& members, AttributeId) { members.clear(); });
 }
 
 // Those that hear of a change are the reactors that are registered when it is made. Each stays in

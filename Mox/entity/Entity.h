@@ -113,7 +113,8 @@ class MOX_API Entity : public MapMember {
     held = value;
     moxChanged(id);
   }
-  /// Empties the collections; the reactors hear of the owned members that go.
+  /// Removes the owned members, of which the reactors hear, lets go of the reactors, then of what
+  /// it refers to. Somebody who keeps it meanwhile finds the rest as it was.
   void moxMembersDel() override;
   void moxEnd() override;
 
