@@ -27,12 +27,12 @@ class MOX_API MapMember : public PtrInterface {
   /// the log found that. What it holds may be older than what others have.
   bool moxHadId() const { return hadId_; }
   void moxHadIdIs(bool hadId) { hadId_ = hadId; }
-  /// Of an entity, in a directory or out of it. An attribute log sets it.
-  Arrival moxArrival() const { return arrival_; }
-  void moxArrivalIs(Arrival arrival) { arrival_ = arrival; }
   /// The same, and the peer could write to it. So its non-destructing mark may come from there.
   bool moxWasShared() const { return wasShared_; }
   void moxWasSharedIs(bool wasShared) { wasShared_ = wasShared; }
+  /// Of an entity, in a directory or out of it. An attribute log sets it.
+  Arrival moxArrival() const { return arrival_; }
+  void moxArrivalIs(Arrival arrival) { arrival_ = arrival; }
   /// Of an entity: a log publishes something below it by itself, which is as whole as this one.
   bool moxHasPublishedPart() const { return hasPublishedPart_; }
   void moxHasPublishedPartIs(bool hasPart) { hasPublishedPart_ = hasPart; }
