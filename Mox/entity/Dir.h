@@ -5,7 +5,7 @@
 namespace Mox {
 
 /// A directory: the entities that a process publishes, or holds as replicas, by name. An entity may
-/// be in several.
+/// be in several. Its text then leads through the first, and nowhere once it has left that one.
 class MOX_API Dir : public Entity {
  public:
   class NotifieeConst;

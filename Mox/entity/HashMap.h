@@ -108,7 +108,8 @@ class MOX_API HashMapGeneric {
   std::uint8_t log2_ = 0;  // of the number of buckets
 };
 
-/// Stands on a member of a map, or on nothing at the end. It survives every change of the map.
+/// Stands on a member of a map, or on nothing at the end. It survives every change of the map, but
+/// does not hold the map: it must not be advanced once the owner of the collection has ended.
 class MOX_API MapIterator {
  public:
   MapIterator() = default;
