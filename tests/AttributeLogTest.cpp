@@ -665,6 +665,29 @@ TEST_F(AttributeLog, ServesSeveralPeersAndBothDirections) {
   EXPECT_EQ(port->portHelloTime(), 6u);
 }
 
+TEST_F(AttributeLog, CarriesAnEntryThatIsAMemberToo) {
+  auto const other = make<Stp::StpiConfig>("Vl");
+  published->entityIs(other);
+  connect();
+  sync();
+  // The replica has made it.
+  auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+  copy->mstiConfigIs("Mst1", Stp::InstanceId(1))->enabledIs(true);
+  sync();
+  published->entityIs(instance->mstiConfig("Mst1"));
+  sync();
+  EXPECT_EQ(replicas->entity("Mst1"), copy->mstiConfig("Mst1"));
+  expectInStep();
+
+  // During a cut, another owner's takes its place.
+  cut();
+  published->entityIs(other->mstiConfigIs("Mst1", Stp::InstanceId(1)));
+  connect();
+  sync();
+  EXPECT_EQ(replicas->entity("Mst1"), replicaOf<Stp::StpiConfig>("Vl")->mstiConfig("Mst1"));
+  expectInStep();
+}
+
 // A hub has one published directory for all its peers, and puts a replica there, or a part of one.
 TEST_F(AttributeLog, GivesNothingBackToItsPublisher) {
   auto const msti = instance->mstiConfigIs("Mst1", Stp::InstanceId(1));

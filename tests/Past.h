@@ -34,10 +34,11 @@ class Past {
         : comparison.compare(copies, {&all}, "");
     return comparison.difference;
   }
-  /// Whether a root has been there since then.
+  /// Whether the same entity has been a root of that name since then.
   bool hadRoot(Mox::Name const& name, Time since) {
-    Mox::Ptr<Entity> const root = directory_.entity(name);
-    return root && lifeOf(*root).isPublishedSince(since);
+    Cell const cell{entries_.id, keyText(directory_, entries_, &name)};
+    std::span<Held const> const held = lifeOf(directory_).heldSince(cell, since);
+    return held.size() == 1 && held.front().entity;
   }
 
  private:

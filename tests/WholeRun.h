@@ -236,17 +236,17 @@ class WholeRun {
     out = nullptr;
   }
 
-  /// A member may be an entry of the directory, too. Each of those names means one entity: a
-  /// replica of another one, made during a cut, would not take its place.
+  /// A member may be an entry of the directory, too. Each of those names means one entity: where a
+  /// replica takes another one's place, its directory is not whole for a moment.
   void changeParts() {
     Mox::Dir& dir = *ends_.front().dir;
     Ptr<Entity> const part = random_.among(reach());
     Ptr<Entity> const owner = part->parent();
     if (!owner || owner.get() == &dir || part->name() == "") return;
     if (parts_.try_emplace(part->name(), part).first->second != part) return;
-    bool const isOut = !dir.entity(part->name());
-    tell(ends_.front(), isOut ? "publishes " : "takes out ", part->fullName(), " by itself");
-    isOut ? dir.entityIs(part) : void(dir.entityDel(part->name()));
+    bool const isIn = dir.entity(part->name()) == part;
+    tell(ends_.front(), isIn ? "takes out " : "publishes ", part->fullName(), " by itself");
+    isIn ? void(dir.entityDel(part->name())) : dir.entityIs(part);
   }
 
   // Connections.
@@ -409,7 +409,7 @@ class WholeRun {
   std::deque<End> ends_;                    // the publisher first, and each behind the one above it
   std::deque<Ptr<Entity>> held_;            // by the publisher, removed or not
   std::map<unsigned, Ptr<Entity>> out_;     // roots that are not published, by their numbers
-  std::map<Mox::Name, Ptr<Entity>> parts_;  // the members that have been roots as well
+  std::map<Mox::Name, Ptr<Entity>> parts_;  // the members that have been entries as well
   unsigned step_ = 0;
   unsigned orphans_ = 0;   // that were made so
   unsigned restless_ = 0;  // changes since the publisher stopped resting, until all has settled

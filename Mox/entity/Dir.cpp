@@ -34,16 +34,31 @@ std::uint64_t threadNumber() {
   return number;
 }
 
+/// Visits those of the calling thread. That of another one may change, or end, at any moment.
+template <class Visit>
+void forDirectories(Visit&& visit) {
+  std::lock_guard const lock(listLock());
+  for (auto const& [directory, thread] : directories()) {
+    if (!VFPtrInterface::enableThreadSafePointers || thread == threadNumber()) visit(*directory);
+  }
+}
+
+/// Whether a directory of replicas holds the entity, which may have another parent, or none.
+bool isReplica(Entity const& entity) {
+  bool isHeld = false;
+  forDirectories([&](Dir const& one) {
+    isHeld |= one.moxArrival() != Arrival::own && one.entities().holds(entity);
+  });
+  return isHeld;
+}
+
 }  // namespace
 
 std::vector<Ptr<Dir>> directoriesNamed(Name const& name) {
   std::vector<Ptr<Dir>> named;
-  std::lock_guard const lock(listLock());
-  for (auto const& [directory, thread] : directories()) {
-    // That of another thread may change, or end, at any moment.
-    bool const isOurs = !VFPtrInterface::enableThreadSafePointers || thread == threadNumber();
-    if (isOurs && directory->moxName() == name) named.emplace_back(directory);
-  }
+  forDirectories([&](Dir& one) {
+    if (one.moxName() == name) named.emplace_back(&one);
+  });
   return named;
 }
 
@@ -88,13 +103,19 @@ Ptr<Entity> Dir::entityDel(Name const& name) {
 }
 
 bool Dir::isWhole(Entity const& entity) {
-  if (entity.moxArrival() == Arrival::part) return false;
-  if (entity.moxArrival() == Arrival::whole)
-    return true;  // though it may be a member of another one
-  Ptr<Entity> const parent = entity.parent();
-  Ptr<Dir> const directory(parent);
-  if (!directory) return !parent || isWhole(*parent);
-  return entity.moxArrival() != Arrival::left || directory->moxArrival() == Arrival::own;
+  switch (entity.moxArrival()) {
+    case Arrival::part:
+      return false;
+    case Arrival::whole:
+      return true;
+    case Arrival::left:
+      if (isReplica(entity)) return false;
+      [[fallthrough]];
+    case Arrival::own:
+      Ptr<Entity> const parent = entity.parent();
+      return !parent || Ptr<Dir>(parent) || isWhole(*parent);
+  }
+  return false;
 }
 
 void const* Dir::Entities::keyOf(MapMember const& member) const {

@@ -15,6 +15,9 @@ namespace Mox::NboAttrLog {
 /// One connection at a time keeps it. An entity that a collection holds is published with its
 /// owner, so it needs no place in the published directory itself. A directory inside the published
 /// one stays unpublished, with all that it holds; that is traced.
+///
+/// Nothing goes back to where it came from: what stands in the directory of replicas, or below an
+/// entry of it, is not published on the same connection before it has left.
 class MOX_API Connection {
  public:
   using Options = Demuxer::Options;
@@ -34,7 +37,8 @@ class MOX_API Connection {
   /// Whether a change is written now; otherwise it is remembered and written when there is room.
   bool hasRoom() const { return log_->out()->hasSufficientBuffer(); }
   /// Whether all that the peer publishes has arrived. Until then a replica that is missing may
-  /// still come, and one that is here may lack a part.
+  /// still come, and one that is here may lack a part. It stays false if the peer's connection has
+  /// no directory to publish.
   bool isSynchronized() const { return log_->isSynchronized(); }
   /// It has ended: the peer's bytes make no sense, it has asked too much of this end, or `pump` has
   /// found that it has left.

@@ -101,13 +101,15 @@ Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void co
                           : named->isListedUnder(owner) ? Listing::again
                                                         : Listing::moved;
   writer_.writeMember(owner, attribute, key, member, id, listing);
+  // What is new behind the listing may still count towards the owner's first state.
+  bool const isLate = !of && !owner.isDirectory() && listing != Listing::again;
+  Ptr<FirstState> const first = isLate ? wholeness_.late(owner) : of;
   if (!named) {
     // The peer may find a copy of an earlier one by its name, with all that it held.
-    named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry(),
-                     of || owner.isDirectory() ? of : wholeness_.late(owner));
+    named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry(), first);
   } else {
     table_.renewFlags(*named, owner);
-    if (of && named->isAnnouncer() && !owner.isDirectory()) named->oweAll(of);
+    if (first && named->isAnnouncer() && !owner.isDirectory()) named->oweAll(first);
   }
   if (listing != Listing::again) {
     named->ownerIs(owner);

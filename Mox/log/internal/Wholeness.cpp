@@ -166,11 +166,7 @@ void Wholeness::interrupted(Dir& replicas) {
   for (Dir::Entities::IteratorConst at(replicas.entities()); at; at.advance()) {
     Entity& replica = *at->entity();
     if (at->isSynchronized()) lost.emplace_back(at.ptr());
-    // One that is a member as well would pass for this process's own once it loses that owner.
-    bool const isRootAlone = bool(Ptr<Dir>(replica.parent()));
-    if (replica.moxArrival() != Arrival::part) {
-      replica.moxArrivalIs(isRootAlone ? Arrival::left : Arrival::part);
-    }
+    if (replica.moxArrival() != Arrival::part) replica.moxArrivalIs(Arrival::left);
     tellOtherLogs(replica);
   }
   // An error of one reactor must not keep the news about the other replicas from the rest.
