@@ -324,6 +324,13 @@ class RandomRun {
          holdsOld ? ", holding what was there" : "");
     if (holdsOld) end.held.emplace_back(old);
 
+    // The publisher's member may wait for a target that is not published. Then it keeps its key,
+    // and what a replica makes there is refused.
+    bool const isMember = attribute->kind == Mox::MoxAttr::Kind::owned;
+    Entity* const kept =
+        twin && end.index && isMember ? entityAt(*twin, *attribute, change.key()) : nullptr;
+    bool const isRefused = kept && waitsForOutsider(*kept, *twin_.dir);
+
     // The twin comes first: the entity's reactors may write more.
     Ptr<Entity> twinMember;
     bool const mayShare = twin && attribute->kind == Mox::MoxAttr::Kind::owned && !isMeddler_ &&
@@ -336,6 +343,7 @@ class RandomRun {
         twin_.made(end.index, *twin, *attribute, member);
       });
     }
+    if (isRefused) twin_.open(*twin, *attribute, change.key());
     if (twin && target.entity) {
       twin_.named(end.index, *target.twin);
       // No log can carry it yet, so whichever cut comes may take it from a replica.

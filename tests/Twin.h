@@ -112,8 +112,12 @@ class Twin {
   bool isLeftTo(unsigned end, Entity& entity, Attribute const& attribute, void const* key) {
     Cell const& cell = this->cell(entity, attribute, key);
     Facts const& facts = *facts_.at(&entity);
-    // A reference goes and comes with its target, and may be undone where that has ended.
-    if (end && attribute.kind == Attribute::Kind::references) return false;
+    // What refers to something goes and comes with that, and may be undone where it has ended.
+    Entity* const held = entityAt(entity, attribute, key);
+    bool const isReference = attribute.kind == Attribute::Kind::references;
+    if (end && held && (isReference || isMadeWith(*held, [](Entity&) { return true; }))) {
+      return false;
+    }
     return (cell.writer == end || cell.sharers >> end & 1) && !cell.isOpen &&
            !facts.isInOpenTree() && !(facts.releasers() & ~(1u << end));
   }
