@@ -103,10 +103,9 @@ struct Attribute {
   bool aliased = false;     // its class has the name of its type too
 
   // Of collections:
-  bool single = false;  // of at most one, without a key
-  bool valid = false;   // a single child whose find-or-create raises if a reactor removes it
-  std::vector<Argument> memberArguments;  // with which an owned collection makes a member
-  std::string keyArgument;  // the one of them that is its key; empty where the name is
+  bool single = false;      // of at most one, without a key
+  bool valid = false;       // a single child whose find-or-create raises if a reactor removes it
+  std::string keyArgument;  // of an owned one's members, which is its key; empty where the name is
 
   // Of actions:
   bool isVirtual = false;

@@ -264,7 +264,7 @@ TEST_F(ModelCompiler, WritesHeadersForPeopleAndOnlyItsOwn) {
   for (char const* const part : {
            "#include \"Used.h\"\n",
            "\n  /// Who may talk.\n  enum class Duplex : std::int32_t {\n    half = 0,\n",
-           "\n  /// As agreed with the other end.\n  Duplex duplex() const",
+           "\n  /// As agreed with the other end.\n  ::Net::Port::Duplex duplex() const",
            "moxSet(AttrId::duplex, ",
            "Hand::Mode mode_{2};",
            "void modeIs(Mox::Passed<Hand::Mode> value)",

@@ -28,7 +28,6 @@ class LineReader {
   void readReference();
   void readChild();
   void readCollection();
-  void readMemberArguments();
   void readAction();
   Use passed(std::string const& name, bool isConst);
   void readOverride();
@@ -194,13 +193,6 @@ void LineReader::readChild() {
   attribute_.single = true;
   attribute_.valid = options_.take("valid");
   options_.finish("a single child");
-  readMemberArguments();
-}
-
-void LineReader::readMemberArguments() {
-  for (Argument const& argument : attribute_.type->arguments) {
-    attribute_.memberArguments.push_back(index_.use(argument, owner_));
-  }
 }
 
 void LineReader::readAction() {
@@ -249,10 +241,7 @@ void LineReader::readOverride() {
 }
 
 void LineReader::readCollection() {
-  if (attribute_.kind == Kind::owned) {
-    readMemberKey();
-    readMemberArguments();
-  }
+  if (attribute_.kind == Kind::owned) readMemberKey();
   if (!attribute_.key) expectedForm("[KEY], references");
   checkKey();
 }

@@ -221,9 +221,7 @@ void Checker::checkEntity(syntax::Type const& written, Type& type) {
     keyMembers(written.attributes[i].place, type.attributes[i]);
   }
 
-  for (Argument const& inherited : type.base->arguments) {
-    type.arguments.push_back(index_.use(inherited, type));
-  }
+  type.arguments = type.base->arguments;
   for (Attribute const& attribute : type.attributes) {
     if (attribute.kind == Attribute::Kind::argument) {
       type.arguments.push_back({attribute.name, attribute.type});

@@ -49,7 +49,7 @@ Literal record(Place const& place, std::string const& word, Use const& type) {
   if (!member || member->type->kind == Kind::value) {
     expected(place, "no value for " + type->name + ", which is not made from one number,", word);
   }
-  Literal const result = literal(place, word, {member->type.type, member->type->fullName()});
+  Literal const result = literal(place, word, member->type);
   if (member->limits) needWithin(place, result.number, *member->limits);
   return result;
 }

@@ -25,6 +25,13 @@ std::vector<std::string> meanings(std::string const& name, Type const& user) {
   return result;
 }
 
+// In full, since a class may well have a member or a base with the name of the type. What is taken
+// on trust stays as it is written.
+Use use(Type const& type) {
+  std::string const scope = type.kind == Kind::unknown ? "" : "::";
+  return {&type, type.builtIn() ? type.cpp : scope + type.fullName()};
+}
+
 void addAttribute(Type& owner, Attribute::Kind kind, char const* name, Type const* type = nullptr) {
   Attribute& attribute = owner.attributes.emplace_back();
   attribute.kind = kind;
@@ -119,28 +126,13 @@ Use TypeIndex::resolve(Place const& place, std::string const& name, Type const& 
   if (!type && !mayBeByHand(name, user)) expected(place, "a type", name);
   if (!type) type = &addByHand(Kind::unknown, name, 1);
   if (undefined_.contains(type)) expected(place, "a type declared further up", name);
-  return use(*type, user);
+  return use(*type);
 }
 
 Use TypeIndex::resolveTarget(Place const& place, std::string const& name, Type const& user) {
   Type const* const type = lookUp(name, user);
   bool const isNear = type && type->kind == Kind::entity && type->header == user.header;
-  return isNear ? use(*type, user) : resolve(place, name, user);
-}
-
-Argument TypeIndex::use(Argument const& argument, Type const& user) const {
-  Use const type = use(*argument.type.type, user);
-  return {argument.name, argument.type.isPointer ? type.pointer(argument.type.isConst) : type};
-}
-
-Use TypeIndex::use(Type const& type, Type const& user) const {
-  if (type.builtIn()) return {&type, type.cpp};
-  bool shortName = lookUp(type.name, user) == &type;
-  // Within a C++ class, the names of its bases hide those of the namespaces.
-  for (Type const* level = user.base.type; level; level = level->base.type) {
-    if (level != &type && level->name == type.name) shortName = false;
-  }
-  return {&type, shortName ? type.name : type.fullName()};
+  return isNear ? use(*type) : resolve(place, name, user);
 }
 
 }  // namespace modelc

@@ -22,10 +22,6 @@ class TypeIndex {
   Use resolve(Place const& place, std::string const& name, Type const& user);
   /// The same for what is only pointed to, which may be an entity further down in the same file.
   Use resolveTarget(Place const& place, std::string const& name, Type const& user);
-  /// How `user` names a type in C++.
-  Use use(Type const& type, Type const& user) const;
-  /// How `user` names another type's argument.
-  Argument use(Argument const& argument, Type const& user) const;
 
  private:
   Type& add(Type type);

@@ -94,7 +94,7 @@ void PartsWriter::writeArgument(Fields const& names) {
 
 void PartsWriter::writeSetting(Attribute const& attribute, Fields const& names) {
   if (attribute.aliased) {
-    parts_.constants += fill("  using " + attribute.type->name + " = @typeName@;\n", names);
+    parts_.constants += fill("  using " + attribute.type->name + " = @type@;\n", names);
   }
   parts_.operations += fill(getter, names);
   parts_.fields += fill("  @type@ @name@_{@initial@};\n", names);
@@ -147,13 +147,13 @@ void PartsWriter::writeChild(Attribute const& attribute, Fields const& common) {
   @virtual@Mox::ValidPtr<@type@> @set@(@parameters@) {
     Mox::Ptr<@class@> const held(this);
     @name@_.is(*this, @id@, @arguments@);
-    return @name@();
+    return this->@name@();
   }
 )";
   bool const named = !attribute.type->nameless;
   Fields const names = with(
-      {{"parameters", makerParameters(named, attribute.memberArguments)},
-       {"arguments", listed(named ? "name" : "Mox::Name()", attribute.memberArguments, "@name@")}},
+      {{"parameters", makerParameters(named, attribute.type->arguments)},
+       {"arguments", listed(named ? "name" : "Mox::Name()", attribute.type->arguments, "@name@")}},
       common);
   startParagraph();
   for (char const* text :
@@ -181,8 +181,8 @@ void PartsWriter::writeOwned(Attribute const& attribute, Fields const& common) {
                             : "ArgumentKeyedCollection<@type@, @key@, @type@::AttrId::" +
                                   attribute.keyArgument + ">"},
       {"held", "Mox::Ptr<@type@>"},
-      {"parameters", makerParameters(byName, attribute.memberArguments)},
-      {"arguments", listed(byName ? "name" : "", attribute.memberArguments, "@name@")}};
+      {"parameters", makerParameters(byName, attribute.type->arguments)},
+      {"arguments", listed(byName ? "name" : "", attribute.type->arguments, "@name@")}};
   writeCollection(attribute, with(own, common), creator, setter);
 }
 

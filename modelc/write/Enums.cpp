@@ -6,10 +6,10 @@ namespace {
 
 // The wrapper and the functions of an enumeration, which bear its name.
 constexpr char const* functions = R"(class @name@_GenericIf_
-    : public Mox::ValueIf<@name@, Mox::EnumWrapper, @name@_GenericIf_> {
+    : public Mox::ValueIf<@type@, Mox::EnumWrapper, @name@_GenericIf_> {
  public:
   using ValueIf::ValueIf;
-  static Mox::Ptr<@name@_GenericIf_> @name@_GenericIf_Is(@name@ value, bool isConst) {
+  static Mox::Ptr<@name@_GenericIf_> @name@_GenericIf_Is(@type@ value, bool isConst) {
     return GenericIf_Is(value, isConst);
   }
 };
@@ -37,7 +37,7 @@ std::string idOf(Type const& type) {
 
 Fields namesOf(Type const& type) {
   return {{"name", type.name},
-          {"type", type.scopeName()},
+          {"type", "::" + type.fullName()},
           {"fullName", type.fullName()},
           {"id", idOf(type)},
           {"keyword", type.outer ? "static" : "inline"}};

@@ -58,7 +58,7 @@ void writeType(Type const& type, Code& code) {
 std::string modelFile(File const& file) {
   std::string tables;
   auto const list = [&](Type const& type) {
-    tables += "    &" + type.nameSpace + "::" + tableName(type) + ",\n";
+    tables += "    &::" + type.nameSpace + "::" + tableName(type) + ",\n";
   };
   for (Type const* const type : file.types) {
     list(*type);

@@ -33,7 +33,7 @@ void writeAttribute(Type const& type, Attribute const& attribute, ClassParts& pa
 std::string proof(Type const& type) {
   std::string result =
       "\n// Each field begins where the one before it ends, so none can lie elsewhere.\n";
-  std::string end = type.base ? "sizeof(" + type.base->fullName() + ")" : "0";
+  std::string end = type.base ? "sizeof(" + type.base.cpp + ")" : "0";
   auto const endsAt = [&](std::string const& place) {
     if (end != place) result += "static_assert(" + end + " == " + place + ");\n";
     end = place;
@@ -41,7 +41,7 @@ std::string proof(Type const& type) {
   for (Attribute const& field : type.attributes) {
     if (field.kind != Kind::member) continue;
     endsAt(std::to_string(field.offset));
-    end += " + sizeof(" + (field.type->outer ? field.type->fullName() : field.type.cpp) + ")";
+    end += " + sizeof(" + field.type.cpp + ")";
   }
   endsAt(std::to_string(type.size));
   endsAt("sizeof(" + type.name + ")");
