@@ -1,5 +1,8 @@
 #include "modelc/Model.h"
 
+#include <algorithm>
+#include <cctype>
+
 namespace modelc {
 
 Use Use::pointer(bool toConst) const {
@@ -14,6 +17,10 @@ std::string Use::parameter() const {
 std::string Use::result() const {
   if (type->kind == Type::Kind::real) return cpp;
   return type->kind == Type::Kind::text || !type->sized ? cpp + " const&" : parameter();
+}
+
+std::string Attribute::capitalName() const {
+  return static_cast<char>(std::toupper(static_cast<unsigned char>(name[0]))) + name.substr(1);
 }
 
 Attribute const* Type::find(std::string const& attribute) const {

@@ -112,6 +112,8 @@ struct Attribute {
   bool isOverride = false;  // it has the number of the action that it overrides
   std::vector<Argument> parameters;
 
+  /// Its name as it stands in `newPort` and `onPort`.
+  std::string capitalName() const;
   /// Whether it takes room in a value or a layout.
   bool isStored() const { return kind == Kind::member || kind == Kind::series; }
 };
@@ -179,7 +181,7 @@ struct File {
   std::vector<Type const*> types;            // in order of declaration, without the nested ones
   std::vector<Type const*> namedEarly = {};  // the entities that a type further up names
 
-  std::string stem() const { return path.substr(path.rfind('/') + 1); }
+  std::string stem() const { return stemOf(path); }
 };
 
 /// The model files of one library, in start-up order.

@@ -21,9 +21,14 @@ class ModelCompiler : public testing::Test {
   ~ModelCompiler() override { std::filesystem::remove_all(folder_); }
 
   /// What the compiler says to a model file, which may use that of another library. A build stops
-  /// only if it fails as well.
-  std::string compile(std::string const& model) {
-    std::ofstream(folder_ / "Net.model") << model;
+  /// only if it fails as well. Each of `files` has the same text.
+  std::string compile(std::string const& model, std::vector<std::string> const& files = {"Net"}) {
+    std::string names;
+    for (std::string const& file : files) {
+      names += file + ".model ";
+      std::filesystem::create_directories((folder_ / file).parent_path());
+      std::ofstream(folder_ / (file + ".model")) << model;
+    }
     std::ofstream(folder_ / "Used.model") << "namespace Used\n"
                                              "enum Speed: slow = 1, fast\n"
                                              "value Hops\n  U8 value = 1, within 1 .. 40\n"
@@ -31,7 +36,7 @@ class ModelCompiler : public testing::Test {
                                              "layout Frame, size 1\n  U8 kind, at 0\n"
                                              "entity Device\n  U8 slot, argument\n";
     std::string const command = MODELC " " + (folder_ / "out").string() + " " + folder_.string() +
-                                " net Net.model --uses Used.model 2>&1";
+                                " net " + names + "--uses Used.model 2>&1";
     FILE* const pipe = popen(command.c_str(), "r");
     std::string said;
     for (int c; (c = std::fgetc(pipe)) != EOF;) said += static_cast<char>(c);
@@ -96,6 +101,27 @@ TEST_F(ModelCompiler, TellsWhereAModelIsWrongAndWhatItExpected) {
        "3: expected a name that is no C++ keyword instead of 'default'"},
       {"enum Speed: slow, auto", "2: expected a name that is no C++ keyword instead of 'auto'"},
       {"value 2nd", "2: expected a name instead of '2nd'"},
+      {"value port", "2: expected a capital first letter instead of 'port'"},
+      {"value Port\nnamespace Net::inner", "3: expected a capital first letter instead of 'inner'"},
+      {"value Port\n  U8 Speed", "3: expected a small first letter instead of 'Speed'"},
+      {"value MoxPort",
+       "2: expected a name that neither begins with 'mox' nor ends in '_' instead of 'MoxPort'"},
+      {"enum Speed: slow_",
+       "2: expected a name that neither begins with 'mox' nor ends in '_' instead of 'slow_'"},
+      {"enum Port: up\nentity PortInstance",
+       "3: expected another name than 'PortInstance', which is taken"},
+      {"entity PortInstance\nenum Port: up",
+       "3: expected another name than 'PortInstance', which is taken"},
+      {"entity Notifiee", "2: expected another name than 'Notifiee', which is taken"},
+      {"value Port\n  U8 errno", "3: expected another name than 'errno', which is taken"},
+      {"entity Port\n  U8 pin[U8]\n  U8 newPin",
+       "4: expected another name than 'newPin', which is taken"},
+      {"entity Port\n  enum PinCollection: none\n  U8 pin[U8]",
+       "4: expected another name than 'PinCollection', which is taken"},
+      {"entity Port\n  U8 table[U8]",
+       "3: expected another name than 'moxTable', which is inherited"},
+      {"entity Port\n  U8 reference[U8]",
+       "3: expected another name than 'referenceDel', which is inherited"},
       {"value Port\n  U8 byte0 .. byte127\n  U8 more",
        "4: expected at most 128 attributes in a type"},
 
@@ -248,6 +274,10 @@ TEST_F(ModelCompiler, TellsWhereAModelIsWrongAndWhatItExpected) {
         << model;
   }
   EXPECT_EQ(compile("value Port\n"), "Net.model:1: expected a namespace\n");
+  EXPECT_EQ(compile("namespace Net\nvalue Port\n", {"Net-1"}),
+            "Net-1.model:1: expected a C++ name as that of the file instead of 'Net-1'\n");
+  EXPECT_EQ(compile("namespace Net\nvalue Port\n", {"Net", "inner/Net"}),
+            "inner/Net.model:1: expected another name than 'Net', which is taken\n");
   EXPECT_FALSE(std::filesystem::exists(folder_ / "out"));
 }
 

@@ -15,14 +15,17 @@ std::vector<std::string> namesOf(Attribute const& attribute) {
     names.push_back(attribute.name + std::to_string(i));
   }
   if (attribute.kind == Kind::action) return names;
-  if (attribute.single && attribute.kind == Kind::owned) names.push_back(attribute.name + "Del");
+  if (attribute.kind == Kind::owned || attribute.key) {
+    names.push_back(attribute.name + "Del");
+    names.push_back("new" + attribute.capitalName());
+  }
   if (attribute.kind != Kind::constant) names.push_back(attribute.name + "Is");
   if (attribute.counter) names.push_back(attribute.name + "Inc");
   if (attribute.aliased) names.push_back(attribute.type->name);
   if (attribute.key) {
-    for (char const* const verb : {"Del", "DelAll", "Notify"}) {
-      names.push_back(attribute.name + verb);
-    }
+    for (char const* const verb : {"DelAll", "Notify"}) names.push_back(attribute.name + verb);
+    names.push_back(attribute.capitalName() + "Collection");
+    if (attribute.kind != Kind::owned) names.push_back("mox" + attribute.capitalName());
   }
   return names;
 }

@@ -253,7 +253,14 @@ Library check(std::vector<syntax::File> const& used, std::vector<syntax::File> c
   for (syntax::File const& file : used) checker.declare(file);
   for (syntax::File const& file : used) checker.define(file);
   checker.close();
-  for (syntax::File const& file : own) checker.declare(file);
+  std::set<std::string> taken;
+  for (syntax::File const& file : own) {
+    std::string const name = stemOf(file.path);
+    if (!taken.insert(file.nameSpace + "::" + name).second) {
+      nameIsTaken({file.path + ".model", 1}, name);
+    }
+    checker.declare(file);
+  }
   for (syntax::File const& file : own) library.files.push_back(checker.define(file));
   return library;
 }

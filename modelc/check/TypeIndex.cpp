@@ -66,7 +66,8 @@ TypeIndex::TypeIndex(std::deque<Type>& storage) : storage_(storage) {
   entity.firstId = 130;
   for (char const* const name :
        {"name", "fullName", "parent", "parentAttr", "parentAttrId", "fwkKey", "isNondestructing",
-        "zeroReferences", "moxHasAttrLogInterface", "reactors", "attributeString"}) {
+        "zeroReferences", "moxHasAttrLogInterface", "reactors", "attributeString", "referenceNew",
+        "referenceDel", "notificationException", "moxSet", "moxTable", "moxRows"}) {
     addAttribute(entity, Attribute::Kind::computed, name);
   }
 }
@@ -88,16 +89,20 @@ Type& TypeIndex::addByHand(Kind kind, std::string const& fullName, int size) {
 }
 
 Type& TypeIndex::declare(Place const& place, Type type) {
-  bool const builtIn = byFullName_.contains(type.name);
-  if (builtIn || byFullName_.contains(type.fullName()) || scopes_.contains(type.fullName()) ||
-      (type.outer && type.outer->name == type.name)) {
-    nameIsTaken(place, type.name);
+  std::vector<std::string> names = {type.name};
+  if (type.kind == Kind::enumeration) names.push_back(type.name + "Instance");  // its function
+  for (std::string const& name : names) {
+    std::string const fullName = scopeOf(type.fullName()) + "::" + name;
+    bool const isBuiltIn = byFullName_.contains(name);
+    if (isBuiltIn || byFullName_.contains(fullName) || !scopes_.insert(fullName).second ||
+        (type.outer && type.outer->name == name)) {
+      nameIsTaken(place, name);
+    }
   }
   for (std::string scope = type.nameSpace; !scope.empty(); scope = scopeOf(scope)) {
     if (byFullName_.contains(scope)) nameIsTaken(place, scope);
     scopes_.insert(scope);
   }
-  scopes_.insert(type.fullName());
   Type& added = add(std::move(type));
   undefined_.insert(&added);
   return added;

@@ -31,7 +31,7 @@ class TypeIndex {
 
   std::deque<Type>& storage_;
   std::map<std::string, Type const*> byFullName_;
-  std::set<std::string> scopes_;  // the namespaces and types that model files declare
+  std::set<std::string> scopes_;  // the names that model files give to namespaces and types
   std::set<Type const*> undefined_;
 };
 

@@ -4,37 +4,15 @@
 #include <sstream>
 #include <utility>
 
-#include "modelc/read/Syntax.h"
+#include "modelc/read/Names.h"
 
 namespace modelc {
 
 namespace {
 
-bool isWordChar(char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; }
-
 std::string withoutComment(std::string text) {
   text = text.substr(0, text.find('#'));
   return text.substr(0, text.find_last_not_of(" \t\r") + 1);
-}
-
-// Names go into the C++ as they stand.
-void checkName(Place const& place, std::string const& name) {
-  static std::vector<std::string> const keywords = wordsOf(
-      "alignas alignof and and_eq asm auto bitand bitor bool break case catch char char8_t "
-      "char16_t char32_t class co_await co_return co_yield compl concept const const_cast "
-      "consteval constexpr constinit continue decltype default delete do double dynamic_cast else "
-      "enum explicit export extern false float for friend goto if inline int long mutable "
-      "namespace new noexcept not not_eq nullptr operator or or_eq private protected public "
-      "register reinterpret_cast requires return short signed sizeof static static_assert "
-      "static_cast struct switch template this thread_local throw true try typedef typeid typename "
-      "union unsigned using virtual void volatile wchar_t while xor xor_eq");
-  if (!std::isalpha(static_cast<unsigned char>(name[0])) ||
-      !std::all_of(name.begin(), name.end(), isWordChar)) {
-    expected(place, "a name", name);
-  }
-  if (std::count(keywords.begin(), keywords.end(), name) != 0) {
-    expected(place, "a name that is no C++ keyword", name);
-  }
 }
 
 // The end of the word that begins at `start`: a name with its scope, a number, or a sign.
@@ -84,9 +62,9 @@ class Line {
     return words_[next_++];
   }
   /// A name that is being declared.
-  std::string name(std::string const& what) {
+  std::string name(std::string const& what, Naming naming = Naming::ofOthers) {
     std::string const result = word(what);
-    checkName(place_, result);
+    checkName(place_, result, naming);
     return result;
   }
   /// All that is left, as one word.
@@ -127,7 +105,7 @@ syntax::Type parseEnum(Line& line) {
   syntax::Type result;
   result.place = line.place();
   result.keyword = "enum";
-  result.name = line.name("the enumeration's name");
+  result.name = line.name("the enumeration's name", Naming::ofTypes);
   line.need(":");
   std::int64_t next = 0;
   do {
@@ -156,7 +134,7 @@ syntax::Type parseType(Line& line) {
   if (result.keyword != "value" && result.keyword != "layout" && result.keyword != "entity") {
     throw ModelError(line.place(), "expected namespace, include, enum, value, layout or entity");
   }
-  result.name = line.name("the type's name");
+  result.name = line.name("the type's name", Naming::ofTypes);
   if (line.take(":")) result.base = line.word("the type's base");
   result.options = line.options();
   return result;
@@ -214,7 +192,7 @@ std::string parseNamespace(Line& line) {
   line.needEnd();
   for (std::size_t start = 0, end = 0; end != std::string::npos; start = end + 2) {
     end = name.find("::", start);
-    checkName(line.place(), name.substr(start, end - start));
+    checkName(line.place(), name.substr(start, end - start), Naming::ofTypes);
   }
   return name;
 }
@@ -266,6 +244,9 @@ void FileParser::parseIndented(Line& line, std::string const& doc) {
 syntax::File syntax::parse(std::string const& path, std::string const& text) {
   File file;
   file.path = path.substr(0, path.rfind(".model"));
+  if (std::string const name = stemOf(file.path); !isName(name)) {
+    expected({path, 1}, "a C++ name as that of the file", name);
+  }
   FileParser parser(file);
   std::istringstream in(text);
   int number = 0;

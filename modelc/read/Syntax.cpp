@@ -14,6 +14,8 @@ void nameIsTaken(Place const& place, std::string const& name, bool isInherited) 
                               (isInherited ? "inherited" : "taken"));
 }
 
+std::string stemOf(std::string const& path) { return path.substr(path.rfind('/') + 1); }
+
 std::vector<std::string> wordsOf(std::string const& text) {
   std::istringstream in(text);
   std::vector<std::string> words;

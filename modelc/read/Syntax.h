@@ -30,6 +30,8 @@ class ModelError : public std::runtime_error {
 [[noreturn]] void nameIsTaken(Place const& place, std::string const& name,
                               bool isInherited = false);
 
+/// "StpTypes" of "Stp/StpTypes".
+std::string stemOf(std::string const& path);
 /// What stands between the blanks of a text.
 std::vector<std::string> wordsOf(std::string const& text);
 /// The whole number that a word stands for, in any of C++'s bases.

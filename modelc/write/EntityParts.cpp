@@ -2,18 +2,11 @@
 
 #include "modelc/write/EntityParts.h"
 
-#include <cctype>
-
 namespace modelc {
 
 namespace {
 
 using Kind = Attribute::Kind;
-
-std::string capital(std::string name) {
-  name[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(name[0])));
-  return name;
-}
 
 /// `own` may hold the names of `common`.
 Fields with(Fields own, Fields const& common) {
@@ -64,7 +57,7 @@ EntityParts PartsWriter::write() {
 
 void PartsWriter::write(Attribute const& attribute) {
   if (attribute.kind == Kind::action) return writeAction(attribute);
-  Fields const names = with({{"Name", capital(attribute.name)},
+  Fields const names = with({{"Name", attribute.capitalName()},
                              {"virtual", isOverridable(attribute) ? "virtual " : ""},
                              {"key", attribute.key.cpp},
                              {"Key", attribute.key ? attribute.key.parameter() : ""}},
