@@ -30,6 +30,23 @@ Attribute const* Type::find(std::string const& attribute) const {
   return base ? base->find(attribute) : nullptr;
 }
 
+Extent Type::extent() const {
+  if (kind == Kind::text || fullName() == "Movra::IntfId") return {8, 8};  // a pointer
+  if (byHand() && !builtIn()) return {size, 1};
+  if (kind != Kind::value) return {size, size};
+  Extent all = base ? base->extent() : Extent();
+  auto const align = [&](int to) { all.size = (all.size + to - 1) / to * to; };
+  for (Attribute const& attribute : attributes) {
+    if (!attribute.isStored()) continue;
+    Extent const part = attribute.type->extent();
+    align(part.alignment);
+    all.size += part.size * attribute.count;
+    all.alignment = std::max(all.alignment, part.alignment);
+  }
+  align(all.alignment);
+  return all;
+}
+
 Attribute const* Type::onlyMember() const {
   if (kind != Kind::value || defaultOnly) return nullptr;
   if (base) return base->onlyMember();

@@ -118,6 +118,12 @@ struct Attribute {
   bool isStored() const { return kind == Kind::member || kind == Kind::series; }
 };
 
+/// The place of a value in memory, in a build for 64 bits.
+struct Extent {
+  int size = 0;
+  int alignment = 1;
+};
+
 struct Type {
   enum class Kind {
     boolean,
@@ -170,6 +176,8 @@ struct Type {
   std::string fullName() const { return (nameSpace.empty() ? "" : nameSpace + "::") + scopeName(); }
   /// The attribute of that name, inherited ones included, or null.
   Attribute const* find(std::string const& attribute) const;
+  /// Of a class that is written by hand, only the assertions in the generated code can tell.
+  Extent extent() const;
   /// The one member from which a value is constructed, or null.
   Attribute const* onlyMember() const;
 };

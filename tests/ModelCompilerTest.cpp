@@ -34,6 +34,7 @@ class ModelCompiler : public testing::Test {
                                              "value Hops\n  U8 value = 1, within 1 .. 40\n"
                                              "value Pair\n  U8 a\n  U8 b\n"
                                              "layout Frame, size 1\n  U8 kind, at 0\n"
+                                             "value Number, no comparison\n  U8 value, fixed\n"
                                              "entity Device\n  U8 slot, argument\n";
     std::string const command = MODELC " " + (folder_ / "out").string() + " " + folder_.string() +
                                 " net " + names + "--uses Used.model 2>&1";
@@ -258,6 +259,23 @@ TEST_F(ModelCompiler, TellsWhereAModelIsWrongAndWhatItExpected) {
       {"value Port\n  U8 speed[U8]", "3: expected 'speed[KEY], byte of SERIES'"},
       {"value Port, no comparison\n  U8 number",
        "2: expected a 'value' by which its holders can compare it"},
+      {"value Port\n  Used::Number number0 .. number3",
+       "3: expected a type that can be compared in a series instead of 'Used::Number'"},
+      {"value Port, no comparison\n  Used::Number value",
+       "2: expected a 'value' by which its holders can compare it"},
+      {"value Port\n  String text0 .. text8",
+       "2: expected a value of at most 64 bytes, texts taking 8"},
+      {"value Port\n  U8 first\n  Double weight0 .. weight6\n  U8 last",
+       "2: expected a value of at most 64 bytes, texts taking 8"},
+      {"value Port\n  String hash", "3: expected a whole number as the hash instead of 'String'"},
+      {"value Port\n  U8 hash = 1, constant\nentity Plug\n  U8 pin[Port]",
+       "5: expected a whole number, a text or a value with a hash and an order as the key instead "
+       "of 'Port'"},
+      {"value Level\n  U8 level\nvalue Port\n  U8 value\n  Level low, bits 0 .. 3",
+       "6: expected a type that is made from a whole number 'value' instead of 'Level'"},
+      {"layout Port, size 0", "2: expected 'Port, size BYTES'"},
+      {"layout Port, size 8\n  Movra::IntfId intfId, at 0",
+       "3: expected a type that needs no alignment instead of 'Movra::IntfId'"},
       {"layout Port, size 2\n  U16 length, at 0",
        "3: expected a type that needs no alignment instead of 'U16'"},
       {"value Length\n  U16 value\nlayout Port, size 2\n  Length length, at 0",
@@ -267,6 +285,8 @@ TEST_F(ModelCompiler, TellsWhereAModelIsWrongAndWhatItExpected) {
        "2: expected 'size 2' instead of 'size 1'"},
       {"layout Port, size 1\n  Used::Hops hops, at 0\n  U8 count, view of hops.count",
        "4: expected an attribute of Hops instead of 'count'"},
+      {"layout Port, size 1\n  Used::Number number, at 0\n  U8 count, view of number.value",
+       "4: expected an attribute of Number that can be set instead of 'value'"},
   };
   for (auto const& [model, message] : cases) {
     EXPECT_EQ(compile(std::string("namespace Net\n") + model + "\n"),

@@ -108,6 +108,10 @@ void LineReader::readOfValue() {
   if ((attribute_.kind == Kind::byte) != bool(attribute_.key)) {
     expectedForm("[KEY], byte of SERIES");
   }
+  // Whatever has that name hashes the keys of a collection.
+  if (attribute_.name == "hash" && attribute_.type->kind != TypeKind::number) {
+    expected(place(), "a whole number as the hash", written_.type);
+  }
 }
 
 void LineReader::readOfLayout() {
@@ -265,6 +269,8 @@ void LineReader::readMemberKey() {
 // A collection hashes and orders its keys.
 void LineReader::checkKey() const {
   Type const& key = *attribute_.key.type;
+  Attribute const* const hash = key.find("hash");
+  bool const isHashed = hash && hash->kind != Kind::constant && hash->kind != Kind::series;
   switch (key.kind) {
     case TypeKind::boolean:
     case TypeKind::number:
@@ -272,7 +278,7 @@ void LineReader::checkKey() const {
     case TypeKind::unknown:
       return;
     case TypeKind::value:
-      if (key.find("hash") && key.comparison == Type::Comparison::order) return;
+      if (isHashed && key.comparison == Type::Comparison::order) return;
       [[fallthrough]];
     default:
       expected(place(), "a whole number, a text or a value with a hash and an order as the key",

@@ -88,9 +88,12 @@ void Linker::linkBits() const {
     expected(place(), "a bit from 0 to " + std::to_string(width - 1), high);
   }
   TypeKind const kind = attribute_.type->kind;
+  Attribute const* const held = attribute_.type->onlyMember();
+  bool const isMadeFromNumber =
+      held && held->name == "value" && held->type->kind == TypeKind::number;
   if (kind == TypeKind::text || kind == TypeKind::real ||
-      (kind == TypeKind::value && !numberIn(*attribute_.type.type))) {
-    expected(place(), "a type that is made from a whole number", written_.type);
+      (kind == TypeKind::value && !isMadeFromNumber)) {
+    expected(place(), "a type that is made from a whole number 'value'", written_.type);
   }
 }
 
@@ -103,7 +106,12 @@ void Linker::linkByte() const {
 
 void Linker::linkView() const {
   Type const& field = *source(Kind::member, "a field").type.type;
-  if (Attribute const* const part = field.find(attribute_.part)) return needTypeOf(*part);
+  if (Attribute const* const part = field.find(attribute_.part)) {
+    if (part->kind != Kind::bits && (part->kind != Kind::member || part->readOnly)) {
+      expected(place(), "an attribute of " + field.name + " that can be set", attribute_.part);
+    }
+    return needTypeOf(*part);
+  }
   // A class that is written by hand may have attributes that the compiler does not know.
   auto const isHandWritten = [](Type const& type) { return type.byHand() && !type.builtIn(); };
   if (isHandWritten(field) || (field.base && isHandWritten(*field.base.type))) return;

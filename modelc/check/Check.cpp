@@ -18,6 +18,9 @@ Kind kindOf(std::string const& keyword) {
                                : Kind::entity;
 }
 
+// In bytes: the room that reflection has for one.
+constexpr int largestValue = 64;
+
 // The first number of a type without a base in its model. The levels before it are the framework's.
 int rootId(Kind kind) {
   return 2 + idsPerLevel * (kind == Kind::entity ? 2 : kind == Kind::layout);
@@ -39,14 +42,11 @@ void grow(Type& type, Type const& part, int count = 1) {
   type.sized = type.sized && part.sized;
 }
 
-// Of a class that is written by hand, only the assertion in the generated code can tell.
-bool needsAlignment(Type const& type) {
-  if (type.kind != Kind::value) return type.size > 1;
-  if (type.byHand()) return false;
-  return (type.base && needsAlignment(*type.base.type)) ||
-         std::ranges::any_of(type.attributes, [](Attribute const& attribute) {
-           return attribute.isStored() && needsAlignment(*attribute.type.type);
-         });
+// Whether the holders of a type without operators can compare a `value` in its place.
+bool isComparedByValue(Type const& type) {
+  Attribute const* const value = type.find("value");
+  if (!value) return !type.sized;
+  return value->kind == Attribute::Kind::member && value->type->comparison != Comparison::none;
 }
 
 class Checker {
@@ -163,22 +163,34 @@ void Checker::checkValue(syntax::Type const& written, Type& type) {
 
   // It compares no further than its parts do. A member without any comparison has a `value`.
   if (type.base) type.comparison = std::min(type.comparison, type.base->comparison);
-  for (Attribute const& attribute : type.attributes) {
+  for (std::size_t i = 0; i < type.attributes.size(); ++i) {
+    Attribute const& attribute = type.attributes[i];
     if (!attribute.isStored()) continue;
     grow(type, *attribute.type.type, attribute.count);
     if (attribute.type->comparison == Comparison::equality) {
       type.comparison = std::min(type.comparison, Comparison::equality);
     }
+    if (attribute.kind == Attribute::Kind::series &&
+        attribute.type->comparison == Comparison::none) {
+      expected(written.attributes[i].place, "a type that can be compared in a series",
+               written.attributes[i].type);
+    }
   }
-  if (type.comparison == Comparison::none && type.sized && !type.find("value")) {
+  if (type.comparison == Comparison::none && !isComparedByValue(type)) {
     throw ModelError(written.place, "expected a 'value' by which its holders can compare it");
+  }
+  if (type.extent().size > largestValue) {
+    throw ModelError(written.place, "expected a value of at most " + std::to_string(largestValue) +
+                                        " bytes, texts taking 8");
   }
 }
 
 void Checker::checkLayout(syntax::Type const& written, Type& type) {
   Options options = written.options;
   auto const size = wholeNumber(options.takeWord("size").value_or(""));
-  if (!size) throw ModelError(written.place, "expected '" + type.name + ", size BYTES'");
+  if (!size || *size < 1) {
+    throw ModelError(written.place, "expected '" + type.name + ", size BYTES'");
+  }
   type.printed = options.take("printed");
   options.finish("a layout");
   checkAttributes(index_, written.attributes, type);
@@ -196,7 +208,7 @@ void Checker::checkLayout(syntax::Type const& written, Type& type) {
     Attribute const& field = type.attributes[i];
     if (field.kind != Attribute::Kind::member) continue;
     syntax::Attribute const& line = written.attributes[i];
-    if (needsAlignment(*field.type.type)) {
+    if (field.type->extent().alignment > 1) {
       expected(line.place, "a type that needs no alignment", line.type);
     }
     endsAt(line.place, "at", field.offset);
