@@ -215,6 +215,8 @@ TEST_F(ModelCompiler, TellsWhereAModelIsWrongAndWhatItExpected) {
        "2: expected a root without constructor arguments instead of 'slot'"},
 
       // Defaults and limits.
+      {"value Port\n  Double weight = 9007199254740993",
+       "3: expected a number instead of '9007199254740993'"},
       {"value Port\n  U8 most, constant", "3: expected 'most = VALUE, constant'"},
       {"entity Port\n  U8 speed = 256", "3: expected a number from 0 to 255 instead of '256'"},
       {"entity Port\n  U32 speed = -1, constant",
@@ -306,18 +308,24 @@ TEST_F(ModelCompiler, WritesHeadersForPeopleAndOnlyItsOwn) {
                     "entity Port : Used::Device\n"
                     "  # Who may talk.\n"
                     "  enum Duplex: half, full\n"
-                    "  # As agreed with the other end. \\ \n"
+                    "  # As @fields@ with the other end. \\ \n"
                     "  Duplex duplex\n"
-                    "  Hand::Mode mode = 2\n"),
+                    "  Hand::Mode mode = 2\n"
+                    "  Double share = 1e-5, within -2.5E-7 .. 1e+3\n"
+                    "  U8 value = 3, constant\n"
+                    "  U8 speed, within 0 .. value\n"),
             "");
   std::string const header = written("Net.h");
   for (char const* const part : {
            "#include \"Used.h\"\n",
            "\n  /// Who may talk.\n  enum class Duplex : std::int32_t {\n    half = 0,\n",
-           "\n  /// As agreed with the other end.\n  ::Net::Port::Duplex duplex() const",
+           "\n  /// As @fields@ with the other end.\n  ::Net::Port::Duplex duplex() const",
            "moxSet(AttrId::duplex, ",
            "Hand::Mode mode_{2};",
            "void modeIs(Mox::Passed<Hand::Mode> value)",
+           "double share_{1e-5};",
+           "Mox::within(value, -2.5E-7, 1e+3)",
+           "Mox::within(value, 0, Port::value)",
        }) {
     EXPECT_NE(header.find(part), std::string::npos) << part;
   }

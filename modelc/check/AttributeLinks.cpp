@@ -145,7 +145,9 @@ Limit Linker::limit(std::string const& word) const {
     if (!constant || constant->kind != Kind::constant) {
       expected(place(), "a number or a constant", word);
     }
-    return {valueOrConstant(word), owner_.name + "::" + word};
+    // A setter's argument hides a constant `value`.
+    std::string const fullName = owner_.name + "::" + word;
+    return {{fullName, valueOrConstant(word).number}, fullName};
   }
   Literal value = literal(place(), word, attribute_.type);
   if (!attribute_.type->builtIn()) value.cpp = attribute_.type.cpp + "{" + value.cpp + "}";

@@ -1,6 +1,7 @@
 #include "modelc/check/Literals.h"
 
 #include <cctype>
+#include <cstdlib>
 #include <sstream>
 
 namespace modelc {
@@ -17,7 +18,11 @@ std::string text(double number) {
 }
 
 std::optional<double> realNumber(std::string const& word) {
-  if (auto const whole = wholeNumber(word)) return static_cast<double>(*whole);
+  if (auto const whole = wholeNumber(word)) {
+    // C++ refuses to round one.
+    bool const isExact = std::abs(*whole) <= std::int64_t{1} << 53;
+    return isExact ? std::optional(static_cast<double>(*whole)) : std::nullopt;
+  }
   std::istringstream in(word);
   double number = 0;
   // Digits alone that are no whole number, such as "09", are none to C++ either.

@@ -29,6 +29,11 @@ std::size_t wordEnd(std::string const& text, std::size_t start) {
   if (has(end, ".") && isWordAt(end + 1)) {
     for (++end; isWordAt(end);) ++end;
   }
+  // The exponent in "1.5e-5".
+  bool const isNumber = has(start, "-") || std::isdigit(static_cast<unsigned char>(text[start]));
+  if (isNumber && (has(end - 1, "e") || has(end - 1, "E")) && (has(end, "-") || has(end, "+"))) {
+    for (++end; isWordAt(end);) ++end;
+  }
   return end;
 }
 
@@ -257,6 +262,7 @@ syntax::File syntax::parse(std::string const& path, std::string const& text) {
     if (start != std::string::npos && source[start] == '#') {
       // A backslash at the end would take the next line of C++ into the comment.
       source.erase(source.find_last_not_of(" \t\r\f\v\\") + 1);
+      std::ranges::replace(source, '@', atSign);
       comment += "///" + source.substr(start + 1) + "\n";
       continue;
     }

@@ -76,6 +76,9 @@ struct Parameter {
   std::string name;
 };
 
+/// Stands for an @ in a comment, which would begin a name that the writers replace.
+constexpr char atSign = '\a';
+
 struct Attribute {
   Place place;
   std::string doc;  // the comment right above it, as lines of a C++ comment

@@ -121,6 +121,7 @@ Code writeFile(File const& file, Export const& api) {
   if (current != file.nameSpace) code.source += close(current) + open(file.nameSpace);
   code.source += modelFile(file) + close(file.nameSpace);
   code.header = fill(code.header, {{"api", api.macro}});
+  std::ranges::replace(code.header, syntax::atSign, '@');
   return code;
 }
 
