@@ -290,6 +290,7 @@ void PartsWriter::addMembers(Attribute const& attribute, Fields const& names, ch
 void PartsWriter::addHandlers(Attribute const& attribute, Fields const& names) {
   if (attribute.key) {
     parts_.handlers += fill(R"(  virtual void on@Name@(@Key@ key) { this->moxReport(@id@, &key); }
+  /// Nothing calls it; it is there for reactors that override it.
   virtual void on@Name@moxImmediate() {}
 )",
                             names);
