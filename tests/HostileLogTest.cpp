@@ -286,6 +286,7 @@ TEST_F(HostileLog, TracesWhyItRefuses) {
     Traced const traced;
     replica->receivedIs(bytes);
     EXPECT_NE(traced.str().find(why), std::string::npos) << why << ": " << traced.str();
+    EXPECT_NE(traced.str().find(" of replicas/"), std::string::npos) << traced.str();
   }
   expectInStep();
 }

@@ -52,7 +52,9 @@ void Dispatcher::route(MsgHeader const& header, In& in) {
 
 void Dispatcher::refuse(MsgHeader const& header, std::span<unsigned char const> payload,
                         char const* why) {
-  trace(format("refused attribute %d: %s", header.attribute, why));
+  Entity const* const entity = applying_ ? applying_->entity() : nullptr;
+  trace(format("refused attribute %d%s: %s", header.attribute,
+               entity ? " of " + entity->fullName() : String8(), why));
   bool const hasSections = header.attribute == orphanId;
   if (!(hasSections || header.role == Role::member) || payload.size() < sizeof(EntityId)) return;
   // If only the owner was missing, the member is welcome under the owner's next id. The peer hears

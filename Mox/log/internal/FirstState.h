@@ -11,6 +11,18 @@ namespace Mox::NboAttrLog {
 
 class FirstState;
 
+// How the log finds out that a root has been written, among all that it owes: whatever is owed of
+// its first state holds one `FirstState`, and the last to let go ends that. So the signal is the
+// destructor of `FirstState`. It puts the root's `Word` into the chain of those that may be due.
+//
+// A word is made when its root is listed, and goes when it has been written:
+//   listed     `Wholeness::listed` makes it, and all of the root is owed with a new first state
+//   unwritten  members, texts and targets join that as they are announced; what changes behind the
+//              listing does so too, the first 100 times
+//   due        nothing is owed of it any more; `Wholeness::writeDue` writes it, or waits on: for
+//   the
+//              end of a walk or, at a relay, until the replica is whole here
+
 /// What the peer is to hear of a root, or of the directory: that it is whole.
 struct Word : Link {
   Word(EntityId id, Chain<Word>& chain) : of(id), due(chain) {}

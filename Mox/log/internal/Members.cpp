@@ -142,6 +142,17 @@ void Members::forgetRemoved(Binding& owner, MoxAttr const& attribute, void const
   for (Ptr<Binding> const& one : offered) lifetimes_.forget(*one);
 }
 
+// It depends on who gave the id, and on where the entity stands here:
+//
+//                       the peer gave the id          this end gave it
+//   under this owner    it stays                      it stays
+//   nowhere             it is put in                  it is put in, but into no directory
+//   in a directory      it is put in as well          the id ends
+//   at another owner    it is put into a directory    the id ends
+//                       as well, else the id ends
+//
+// Whoever announces the entity's owner gives it a new id then. An owner that is only held, and that
+// no log knows any more, loses the entity first.
 void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,
                         Binding& known) {
   EntityCollection& members = owner.members(attribute);
