@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <vector>
 
 #include "Mox/base/Ptr.h"
@@ -15,13 +14,11 @@ class FirstState;
 // its first state holds one `FirstState`, and the last to let go ends that. So the signal is the
 // destructor of `FirstState`. It puts the root's `Word` into the chain of those that may be due.
 //
-// A word is made when its root is listed, and goes when it has been written:
-//   listed     `Wholeness::listed` makes it, and all of the root is owed with a new first state
-//   unwritten  members, texts and targets join that as they are announced; what changes behind the
-//              listing does so too, the first 100 times
-//   due        nothing is owed of it any more; `Wholeness::writeDue` writes it, or waits on: for
-//   the
-//              end of a walk or, at a relay, until the replica is whole here
+// A word is made when its root is listed, and goes when it has been written. In between it is
+//   unwritten: members, texts and targets join the first state as they are announced, and so does
+//     what changes behind the listing, the first 100 times;
+//   due: nothing is owed of it any more. `Wholeness::writeDue` writes the word, unless that has to
+//     wait for the end of a walk or, at a relay, for the replica to be whole.
 
 /// What the peer is to hear of a root, or of the directory: that it is whole.
 struct Word : Link {
@@ -58,7 +55,8 @@ class FirstState final : public PtrInterface {
   /// root may go meanwhile, and a root's for that of its member which is a root as well.
   void joins(Ptr<FirstState> const& other) {
     if (!other || other.get() == this || !other->word_) return;
-    if (std::ranges::find(within_, other) == within_.end()) within_.push_back(other);
+    std::erase_if(within_, [&](auto const& one) { return one == other || !one->word_; });
+    within_.push_back(other);
   }
 
  private:
