@@ -725,6 +725,18 @@ TEST_F(AttributeLog, GivesNothingBackToItsPublisher) {
   }
 }
 
+// It puts the replica into its published directory first, and takes it out of the other one then.
+TEST_F(AttributeLog, GivesBackWhatItsProcessHasTakenOver) {
+  auto const all = make<Mox::Dir>("all"), back = make<Mox::Dir>("back");
+  Connection peer(published, back), heir(all, replicas);
+  sync(peer, heir);
+  published->entityDel("Et1");
+  all->entityIs(replicas->entity("Et1"));
+  replicas->entityDel("Et1");
+  sync(peer, heir);
+  EXPECT_TRUE(back->entity("Et1"));
+}
+
 TEST_F(AttributeLog, RelaysFromProcessToProcess) {
   connect();
   sync();
