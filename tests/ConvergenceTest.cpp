@@ -8,8 +8,9 @@
 //   STP_TRACE=1   shows the steps and the records of each run as it goes
 //
 // A run that fails is cut down to its shortest failing beginning, which is shown. About one run in
-// 100,000 meets a limit of docs/attribute-log.md that the verdicts do not allow for: something
-// refers to what is no longer published, or to the old copy of a root.
+// 25,000 meets a limit of docs/attribute-log.md that the verdicts do not allow for: something
+// refers to what is no longer published, or to the old copy of a root, copies refer to each other
+// in a circle, or an entry that is a member as well has to be announced once more.
 
 #include <iostream>
 
