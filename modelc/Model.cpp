@@ -31,7 +31,7 @@ Attribute const* Type::find(std::string const& attribute) const {
 }
 
 Extent Type::extent() const {
-  if (kind == Kind::text || fullName() == "Movra::IntfId") return {8, 8};  // a pointer
+  if (isPointer) return {8, 8};
   if (byHand() && !builtIn()) return {size, 1};
   if (kind != Kind::value) return {size, size};
   Extent all = base ? base->extent() : Extent();

@@ -147,6 +147,7 @@ struct Type {
   std::string header;  // that the compiler writes for it; empty for a type written by hand
   int size = 0;        // in bytes in the 32-bit product, without padding; at least, unless `sized`
   bool sized = true;
+  bool isPointer = false;  // in memory: a text, or a class written by hand that holds one
 
   Use base;         // every entity of a model has one
   int firstId = 2;  // of its own attributes

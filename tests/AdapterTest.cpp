@@ -332,19 +332,14 @@ TEST_F(Adapters, LetGoOfAnEntityThatHasBeenPutIntoADirectory) {
   };
   for (auto const& [what, put] : cases) {
     SCOPED_TRACE(what);
-    bool hasEnded = false;
-    struct Watch : WeakReactor<Entity::NotifieeConst> {
-      Watch(Entity& watched, bool& ended) : WeakReactor(watched), hasEnded(ended) {}
-      void notifierGone() override { hasEnded = true; }
-      bool& hasEnded;
-    };
     Ptr<Entity> entity = make<Stp::PortConfig>("Et9");
-    auto const watch = make<Watch>(*entity, hasEnded);
+    auto const witness = make<WeakReactor<Entity::NotifieeConst>>(*entity);
     put(*entity);
     entity = nullptr;
     sync();
     published->entityDel("Et9");
     sync();
+    bool const hasEnded = !witness->notifier();
     EXPECT_TRUE(hasEnded);
   }
 }

@@ -350,7 +350,6 @@ TEST_F(Wholeness, DoesNotWaitForAMemberThatNobodyIsGoingToAnnounce) {
   EXPECT_TRUE(isWhole("next"));
 }
 
-// Another peer may say it while a walk is open, and the sweep calls reactors.
 // Each of the two must wait for what the member still lacks.
 TEST_F(Wholeness, OfAMemberThatIsARootToo) {
   auto msti = instance->mstiConfig("Mst1");
@@ -418,6 +417,7 @@ TEST_F(Wholeness, EndsForEachRootThoughAReactorFails) {
   EXPECT_EQ(fails->take(), "not all Mst=part Vl=part ");
 }
 
+// Another peer may say it while a walk is open, and the sweep calls reactors.
 TEST_F(Wholeness, IsNotBelievedOfARootThatAReactorHasDetached) {
   struct Detaches : Stp::StpiConfig::Notifiee {
     explicit Detaches(Ptr<Mox::NboAttrLog::Out> const& from) : log(from) {}

@@ -103,19 +103,11 @@ Ptr<Entity> Dir::entityDel(Name const& name) {
 }
 
 bool Dir::isWhole(Entity const& entity) {
-  switch (entity.moxArrival()) {
-    case Arrival::part:
-      return false;
-    case Arrival::whole:
-      return true;
-    case Arrival::left:
-      if (isReplica(entity)) return false;
-      [[fallthrough]];
-    case Arrival::own:
-      Ptr<Entity> const parent = entity.parent();
-      return !parent || Ptr<Dir>(parent) || isWhole(*parent);
-  }
-  return false;
+  Arrival const arrival = entity.moxArrival();
+  if (arrival == Arrival::part || arrival == Arrival::whole) return arrival == Arrival::whole;
+  if (arrival == Arrival::left && isReplica(entity)) return false;
+  Ptr<Entity> const parent = entity.parent();
+  return !parent || Ptr<Dir>(parent) || isWhole(*parent);
 }
 
 void const* Dir::Entities::keyOf(MapMember const& member) const {

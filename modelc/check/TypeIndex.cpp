@@ -59,6 +59,7 @@ TypeIndex::TypeIndex(std::deque<Type>& storage) : storage_(storage) {
   }
   addByHand(Kind::value, "Movra::EthAddr", 6);
   Type& intfId = addByHand(Kind::value, "Movra::IntfId", 4);
+  intfId.isPointer = true;
   addAttribute(intfId, Attribute::Kind::hash, "hash", byFullName_.at("U32"));
 
   // Its names are listed so that no model takes one of them.
@@ -84,6 +85,7 @@ Type& TypeIndex::addByHand(Kind kind, std::string const& fullName, int size) {
   type.nameSpace = scopeOf(fullName);
   type.name = fullName.substr(fullName.rfind(':') + 1);
   type.size = size;
+  type.isPointer = kind == Kind::text;
   type.sized = kind != Kind::unknown;
   return add(std::move(type));
 }

@@ -15,12 +15,9 @@ void Dispatcher::dispatch(std::span<unsigned char const> record) {
     // Between sound ends the entity has ended here while the record was on its way.
     counters_.refused += !table_.wasGiven(error.id());
     refuse(header, record.subspan(MsgHeader::size), error.what());
-  } catch (std::exception const& error) {
-    ++counters_.refused;
-    refuse(header, record.subspan(MsgHeader::size), error.what());
   } catch (...) {
     ++counters_.refused;
-    refuse(header, record.subspan(MsgHeader::size), "an unknown error");
+    refuse(header, record.subspan(MsgHeader::size), currentErrorText());
   }
   applying_ = nullptr;
 }
@@ -51,7 +48,7 @@ void Dispatcher::route(MsgHeader const& header, In& in) {
 }
 
 void Dispatcher::refuse(MsgHeader const& header, std::span<unsigned char const> payload,
-                        char const* why) {
+                        String8 const& why) {
   Entity const* const entity = applying_ ? applying_->entity() : nullptr;
   trace(format("refused attribute %d%s: %s", header.attribute,
                entity ? " of " + entity->fullName() : String8(), why));

@@ -27,7 +27,7 @@ class Dispatcher {
 
  private:
   void route(MsgHeader const& header, In& in);
-  void refuse(MsgHeader const& header, std::span<unsigned char const> payload, char const* why);
+  void refuse(MsgHeader const& header, std::span<unsigned char const> payload, String8 const& why);
 
   Bindings& table_;
   Conflicts& conflicts_;

@@ -142,7 +142,7 @@ void Members::forgetRemoved(Binding& owner, MoxAttr const& attribute, void const
   for (Ptr<Binding> const& one : offered) lifetimes_.forget(*one);
 }
 
-// It depends on who gave the id, and on where the entity stands here:
+// What becomes of the entity depends on who gave the id, and on where the entity stands here:
 //
 //                       the peer gave the id          this end gave it
 //   under this owner    it stays                      it stays

@@ -19,7 +19,7 @@ bool Remover::remove(Binding& owner, MoxAttr const& attribute, void const* key, 
   bool const isRemoved =
       owner.collection(attribute).remove(*owner.entity(), attribute.id, key) != nullptr;
   if (isStale) lifetimes_.letGo(*member);
-  table_.replicaMoved(owner, key);
+  table_.replicaMoved(owner, key);  // the adapter keeps silent while a removal is applied
   return isRemoved;
 }
 

@@ -40,7 +40,8 @@ void Sender::tell(Binding& binding, AttributeId id, void const* key) {
 }
 
 void Sender::send(Binding& binding, MoxAttr const& attribute, void const* key) {
-  // Without an id it owes everything or, since the peer has refused it, nothing.
+  // Without an id it owes everything or, since the peer has refused it, nothing. The directory of
+  // replicas writes nothing either, but what has left it may be published now.
   if (!binding.entityId() || binding.has(Binding::outputMuted)) {
     return table_.replicaMoved(binding, key);
   }

@@ -47,7 +47,11 @@ Ptr<FirstState> Wholeness::late(Binding const& holder) {
     Binding const* const root = table_.named(*at);
     if (!root || !root->isRoot() || root->isDirectory()) continue;
     Ptr<FirstState> const own = lateOf(*root);
-    found ? found->joins(own) : void(found = own);  // a root may be a member of another one
+    if (found) {
+      found->joins(own);  // a root may be a member of another one
+    } else {
+      found = own;
+    }
   }
   return found ? found : lateOf(*table_.publisher());
 }
