@@ -144,6 +144,9 @@ TEST_F(Reactors, HearInOrderHoweverManyTheyAre) {
 TEST_F(Reactors, HearNothingOfAnEntityThatTheyNoLongerWatch) {
   a_->then = [&] { b_->notifierIs(nullptr), c_->notifierIs(other_); };
   EXPECT_EQ(change(), "a");
+  b_->notifierIs(port_);  // of two there is no list
+  a_->then = [&] { b_->notifierIs(other_); };
+  EXPECT_EQ(change(), "a");
 }
 
 TEST_F(Reactors, HearInTheOrderOfTheirRegistrationBehindStreamAdapters) {
@@ -210,6 +213,20 @@ TEST_F(Reactors, HearNothingWhileSwitchedOffOrMarked) {
   c_->moxDoZombieReactors(false);
   b_ = nullptr;
   EXPECT_EQ(change(), "~ac");
+
+  // The last word counts, also that of one which is off already.
+  a_->moxDoZombieReactors(true);
+  a_->isRegisteredNotifieeIs(true);
+  a_->isRegisteredNotifieeIs(false);
+  a_->moxDoZombieReactors(false);
+  c_->isRegisteredNotifieeIs(false);
+  c_->hasNotificationActiveIs(false);
+  c_->isRegisteredNotifieeIs(true);
+  EXPECT_EQ(change(), "c");
+  c_->moxDoZombieReactors(true);
+  EXPECT_EQ(change(), "");
+  c_->moxDoZombieReactors(false);
+  EXPECT_EQ(change(), "c");
 }
 
 TEST_F(Reactors, WatchOneEntityOfTheirType) {

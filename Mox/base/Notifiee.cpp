@@ -6,8 +6,9 @@ void PtrInterface::NotifieeConst::hasNotificationActiveIs(bool active) {
   if (active == active_) return;
   active_ = active;
   if (!active) {
-    reRegister_ = registered_;
+    bool const wasRegistered = registered_;
     isRegisteredNotifieeIs(false);
+    reRegister_ = wasRegistered;
   } else if (reRegister_) {
     isRegisteredNotifieeIs(true);
   }

@@ -31,12 +31,9 @@ class MOX_API PtrInterface::NotifieeConst : public PtrInterface {
   /// A reactor hears of changes while it is registered.
   bool isRegisteredNotifiee() const { return registered_; }
   virtual void isRegisteredNotifieeIs(bool registered) const {
-    bool const waits = registered && !active_ && moxMarkedForDeletion();
-    if (waits) {
-      reRegister_ = true;
-    } else {
-      registered_ = registered;
-    }
+    bool const waits = !active_ && moxMarkedForDeletion();
+    if (waits) reRegister_ = registered;
+    registered_ = registered && !waits;
   }
 
   /// Switching off unregisters the object; switching on registers it if it was registered before.

@@ -33,7 +33,7 @@ void Entity::NotifieeConst::notifierIs(Ptr<PtrInterface const> const& notifier) 
 }
 
 void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) const {
-  if (registered == isRegisteredNotifiee()) return;
+  if (registered == isRegisteredNotifiee() && !moxMarkedForDeletion()) return;
   auto* const self = const_cast<NotifieeConst*>(this);
   self->unlink();
   PtrInterface::NotifieeConst::isRegisteredNotifieeIs(registered);
@@ -58,6 +58,7 @@ void Entity::NotifieeConst::moxDoZombieReactors(bool marked) {
   if (marked == moxMarkedForDeletion()) return;
   hasNotificationActiveIs(!marked);
   moxMarkedForDeletionIs(marked);
+  if (marked && isRegisteredNotifiee()) isRegisteredNotifieeIs(true);  // it has been off already
 }
 
 void Entity::NotifieeConst::changed(AttributeId id, void const*) {
