@@ -1,7 +1,6 @@
 // The generic copy, driven by the attribute tables.
 
 #include <deque>
-#include <set>
 #include <vector>
 
 #include "Cli/Session.h"
@@ -118,8 +117,7 @@ class Copy {
   String8 const path_;
   TypeTable const* shared_;
   Copy* outer_;
-  std::deque<Key> references_;                      // grows while its keys are in use
-  std::set<std::pair<Entity*, MapMember*>> noted_;  // what stands in there
+  std::deque<Key> references_;  // grows while its keys are in use
 };
 
 bool Copy::attribute(MoxAttr const& row) {
@@ -247,9 +245,7 @@ Entity* Copy::counterpart(Entity const& entity) const {
 Entity* Copy::translate(Key const& key, Entity* target, TypeTable const& type, Pass pass) {
   Copy* const owner = ownerOf(target);
   if (!owner) return target;
-  if (pass == Pass::first && owner->noted_.emplace(key.dest.get(), key.member.get()).second) {
-    owner->references_.push_back(key);
-  }
+  if (pass == Pass::first) owner->references_.push_back(key);
   Entity* const found = owner->counterpart(*target);
   return found && tableOf(*found).isA(type) ? found : nullptr;
 }
