@@ -662,7 +662,7 @@ TEST_F(Loss, AKeptMemberThatCameBackTwiceStillEnds) {
   EXPECT_FALSE(original->notifier());
 }
 
-TEST_F(Loss, AMemberFollowsItsOwnersNewCopyWhileTheOldOneIsHeld) {
+TEST_F(Loss, AReferenceLeadsToItsOwnersNewCopyWhileTheOldOneKeepsItsMember) {
   auto const other = make<Stp::StpiConfig>("other");
   other->stpiPortConfigIs("Et1")->mstiPortConfigIs(
       InstanceId(1), instance->mstiConfig("Mst1")->mstiPortConfig("Et1"));
@@ -675,12 +675,20 @@ TEST_F(Loss, AMemberFollowsItsOwnersNewCopyWhileTheOldOneIsHeld) {
   auto const owner = [&] { return Ptr<Stp::StpiConfig>(third->entity("Mst"))->mstiConfig("Mst1"); };
   auto const old = owner();
   auto const member = old->mstiPortConfig("Et1");
+  auto const target = [&] {
+    return Ptr<Stp::StpiConfig>(third->entity("other"))
+        ->stpiPortConfig("Et1")
+        ->mstiPortConfig(InstanceId(1));
+  };
+  EXPECT_EQ(target(), member);
   replicas->entityDel("Mst");
   sync(relay, end);
   sync();
   sync(relay, end);
   EXPECT_NE(owner(), old);
-  EXPECT_EQ(owner()->mstiPortConfig("Et1"), member);
+  EXPECT_EQ(old->mstiPortConfig("Et1"), member);
+  EXPECT_NE(target(), member);
+  EXPECT_EQ(target(), owner()->mstiPortConfig("Et1"));
 }
 
 // More owed removals than a log remembers become a walk. The write comes at each moment of it.

@@ -81,6 +81,8 @@ void Lifetimes::peerEnded(EntityId id) {
   Ptr<Entity> const entity(binding->entity());
   bool const isCopy = !binding->isAnnouncer();
   bool const stays = binding->isAttached;
+  // The ids of its members have ended there as well. Its next state is to give them new ones.
+  if (isCopy && table_.entryOf(*entity)) forgetMembers(*binding);
   unname(*binding, stays);
   stays ? binding->oweAll() : binding->release();
   notes_.unblocked();
@@ -141,16 +143,12 @@ void Lifetimes::close() {
   if (replicas) Wholeness::interrupted(*replicas);
 }
 
-bool Lifetimes::isAbandoned(Entity& copy) const {
+void Lifetimes::letGo(Entity& copy) {
   auto const follows = [](Binding const& one) { return one.isOnLog() && !one.isAnnouncer(); };
   for (Ptr<Entity> at(&copy); at; at = at->parent()) {
-    if (Binding::find(*at, follows)) return false;
+    if (Binding::find(*at, follows)) return;
   }
-  return !table_.named(copy) && !table_.isPublished(copy);
-}
-
-void Lifetimes::letGo(Entity& copy) {
-  if (!isAbandoned(copy)) return;
+  if (table_.named(copy) || table_.isPublished(copy)) return;
   Ptr<Entity> const held(&copy);
   forMembers(copy, [this](Entity& member) { letGo(member); });
   if (copy.moxWasShared()) copy.isNondestructingIs(false);

@@ -43,10 +43,8 @@ class Lifetimes {
 
   void close();
 
-  /// Whether a copy has left this log, is not going to be announced on it, and is no part of a
-  /// replica on any.
-  bool isAbandoned(Entity& copy) const;
-  /// Clears the non-destructing marks in such a copy. They came from the peer, and nobody would
+  /// Clears the non-destructing marks in a copy that has left this log, is not going to be
+  /// announced on it, and is no part of a replica on any. They came from the peer, and nobody would
   /// clear them.
   void letGo(Entity& copy);
 

@@ -19,8 +19,10 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   if (differs && !isStale && (!isHere || isOwn(member.id))) {
     throwRangeException("an announcement under the id of another entity");
   }
-  // Only what this end has put into an owner of the peer is the peer's to move.
-  if (known && !isHere && isOwn(member.id) && known->has(Binding::readOnlyRemote) &&
+  // Only what this end has put into an owner of the peer is the peer's to move. An entry of the
+  // directory leaves no owner here.
+  if (known && !isHere && isOwn(member.id) && !owner.isDirectory() &&
+      known->has(Binding::readOnlyRemote) &&
       (isReserved(known->ownerId()) || isOwn(known->ownerId()))) {
     throwRangeException("an announcement that would move what takes no changes");
   }
@@ -151,8 +153,7 @@ void Members::forgetRemoved(Binding& owner, MoxAttr const& attribute, void const
 //   at another owner    it is put into a directory    the id ends
 //                       as well, else the id ends
 //
-// Whoever announces the entity's owner gives it a new id then. An owner that is only held, and that
-// no log knows any more, loses the entity first.
+// Whoever announces the entity's owner gives it a new id then.
 void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,
                         Binding& known) {
   EntityCollection& members = owner.members(attribute);
@@ -168,10 +169,6 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
     return !parent || owner.isDirectory() || Ptr<Dir>(parent);
   };
   bool const isHere = members.holds(*entity);
-  if (!isHere && entity->parent() && !isFree() && known.ownerId()) {
-    takeFromDeadOwner(*entity);
-    if (!owner.isOnLog()) return;
-  }
   if (!isHere && isFree() && !vacate(owner, attribute, member)) return;
   if (!isHere && (!isFree() || table_.binding(member.id) != &known)) {
     // It still belongs to another owner here, so each end has to announce its own anew.
@@ -200,17 +197,6 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
         [&] {
           if (stays() && owner.isDirectory()) table_.replicas()->enteredNotify(*entity);
         });
-}
-
-// A relay drops its copy of an owner and gets a new one, while a reference there keeps one of the
-// members. It announces that member under the new owner. Here somebody may still hold the old one.
-void Members::takeFromDeadOwner(Entity& member) {
-  Ptr<Entity> const old = member.parent();
-  MoxAttr const* const attribute = old->fwkType()->table().find(member.parentAttrId());
-  if (!attribute || attribute->kind != Kind::owned || !lifetimes_.isAbandoned(*old)) return;
-  auto& members = static_cast<EntityCollection&>(Collection::of(*old, *attribute));
-  if (!members.holds(member) || table_.isPublished(member)) return;
-  members.remove(*old, attribute->id, members.keyFor(member));
 }
 
 // The entity has ended here, and the peer has not heard that yet. It is going to announce its own

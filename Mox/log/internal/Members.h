@@ -55,7 +55,6 @@ class Members {
   void forgetRemoved(Binding& owner, MoxAttr const& attribute, void const* key);
   void idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,
                  Binding& known);
-  void takeFromDeadOwner(Entity& member);
   void idIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
   void forgetStale(Binding& known);
   void targetIsLost(Binding& owner, MoxAttr const& attribute, Announcement const& member);
