@@ -5,6 +5,7 @@
 
 #include "Stp/StpCopy.h"
 #include "tests/Records.h"
+#include "tests/models/Cabling.h"
 
 namespace {
 
@@ -384,6 +385,60 @@ TEST_F(Wholeness, OfAMemberThatIsARootToo) {
   expectInStep();
 }
 
+// Each is part of the other's first state: the port has named the switch, which then comes as a
+// root of its own and lists the port.
+TEST_F(Wholeness, ComesThoughAMemberRefersToItsOwner) {
+  auto const owner = Cabling::switchFactory("switch");
+  auto const port = owner->portIs("port");
+  port->ownerIs(owner);
+  for (int i = 0; i < 100; ++i) owner->laneIs(Mox::format("%d", i));
+  published->entityIs(port);
+  connect({.room = 1});
+  EXPECT_TRUE(until([&] { return owner->moxNboAttrLogSa(publisher->out()) != nullptr; }));
+  published->entityIs(owner);
+  EXPECT_TRUE(until([&] { return replicas->entity("switch") != nullptr; }));
+  port->laneIs("late");
+  EXPECT_TRUE(until([&] { return replica->isSynchronized(); }));
+  port->ownerIs(nullptr);
+}
+
+// The switch that holds the port is published when half of that has come, and lists it anew.
+TEST_F(Wholeness, WaitsForAnOrphanThoughItsRootBeginsAnew) {
+  constexpr unsigned lanes = 1000;
+  auto const owner = Cabling::switchFactory("switch");
+  auto const port = owner->portIs("port");
+  port->peerIs(Cabling::portFactory("peer"));
+  for (unsigned i = 0; i < lanes; ++i) port->peer()->laneIs(Mox::format("%u", i))->speedIs(7);
+  published->entityIs(port);
+  connect({.room = 300});
+  auto const copy = [&] { return replicaOf<Cabling::Port>("port"); };
+  EXPECT_TRUE(until([&] { return copy() && copy()->peer() && copy()->peer()->lane().members(); }));
+  published->entityIs(owner);
+  EXPECT_TRUE(until([&] { return isWhole("port"); }));
+  ASSERT_TRUE(copy()->peer());
+  EXPECT_EQ(copy()->peer()->lane().members(), lanes);
+}
+
+// It stands among the replicas too, so the peer does not get it.
+TEST_F(Wholeness, DoesNotWaitForAnEntryThatIsAReplica) {
+  published->entityDelAll();
+  auto const back = make<Mox::Dir>("back");
+  for (char const* const name : {"a", "b"}) published->entityIs(Cabling::portFactory(name));
+  auto const a = Ptr<Cabling::Port>(published->entity("a"));
+  auto const b = Ptr<Cabling::Port>(published->entity("b"));
+  for (auto const& [port, peer] : {std::pair(a, b), {b, a}}) {  // either is written first
+    port->peerIs(peer);
+    back->entityIs(peer);
+    publisher = std::make_unique<Connection>(published, back, Connection::Options{.room = 1});
+    replica = std::make_unique<Connection>(nullptr, replicas);
+    sync();
+    EXPECT_TRUE(isWhole(port->name().data()));
+    port->peerIs(nullptr);
+    back->entityDelAll();
+    cut();
+  }
+}
+
 // The peer may write: it moves a root that the publisher has taken out into another one.
 TEST_F(Wholeness, DoesNotComeOfARootThatThePeerHasMoved) {
   using test::operator+;
@@ -647,6 +702,86 @@ TEST_F(Relay, MayPublishAPartOfAReplicaThatIsStillToCome) {
   cut();
   settle();
   EXPECT_FALSE(isWholeThere("Mst1"));
+}
+
+// Its own connection ends when one of them has become a member of the other.
+TEST_F(Relay, CallsARootThatHasBecomeAPartAsWholeAsItsOwner) {
+  auto const parts = make<Mox::Dir>("parts");
+  published->entityDelAll();
+  published->entityIs(instance->mstiConfig("Mst1"));
+  connect();
+  sync();
+  parts->entityIs(replicas->entity("Mst1"));
+  connectFollower(parts);
+  settle();
+  published->entityIs(instance);
+  settle();
+  published->entityDel("Mst1");
+  settle();
+  EXPECT_TRUE(isWholeThere("Mst1"));
+  cut();
+  settle();
+  EXPECT_FALSE(isWholeThere("Mst1") || follower->isSynchronized());
+}
+
+// After a cut its publisher holds it back, so as a root it would never be whole.
+TEST_F(Relay, CallsAPartThatIsNoRootAnyMoreAsWholeAsItsOwner) {
+  auto const parts = make<Mox::Dir>("parts");
+  auto const part = instance->mstiConfig("Mst1");
+  published->entityIs(part);
+  connect();
+  sync();
+  parts->entityIs(replicas->entity("Mst1"));
+  connectFollower(parts);
+  settle();
+  connect();
+  part->moxNboAttrLogSaIs(Mox::StreamAdapter::outputHold, 0, publisher->out(), nullptr);
+  settle();
+  EXPECT_TRUE(isWhole("Mst"));
+  EXPECT_FALSE(isWhole("Mst1") || isWholeThere("Mst1"));
+  published->entityDel("Mst1");
+  settle();
+  EXPECT_TRUE(isWholeThere("Mst1") && follower->isSynchronized());
+}
+
+TEST_F(Relay, KeepsAPartThatIsRemovedDuringACutForItsOwn) {
+  auto const parts = make<Mox::Dir>("parts");
+  connect();
+  sync();
+  parts->entityIs(replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1"));
+  connectFollower(parts);
+  settle();
+  cut();
+  instance->mstiConfigDel("Mst1");
+  connect({.room = 1});
+  while (deliver(*publisher, *replica)) sync(*above, *follower);
+  EXPECT_TRUE(isWholeThere("Mst1") && follower->isSynchronized());
+}
+
+// A client comes back while the relay's follower has half of three other roots. One of them has
+// left since, and one is held.
+TEST_F(Relay, SaysThatAllIsWholeOnlyWhenEachRootIs) {
+  auto const mixed = make<Mox::Dir>("mixed");
+  connect();
+  sync();
+  mixed->entityIs(replicas->entity("Mst"));
+  connectFollower(mixed, {.room = 2000});
+  settle();
+  auto const begin = [&](char const* name) {
+    auto const root = Stp::configFactory(name);
+    for (int i = 0; i < 500; ++i) root->portConfigIs(Mox::format("Et%d", i));
+    mixed->entityIs(root);
+    while (!copies->entity(name)) deliver(*above, *follower);
+    return root;
+  };
+  begin("held")->moxNboAttrLogSaIs(Mox::StreamAdapter::outputHold, 0, above->out(), nullptr);
+  auto const gone = begin("gone");
+  mixed->entityDel("gone");
+  begin("large");
+  there->take();
+  connect();
+  settle();
+  EXPECT_EQ(there->take(), "not all Mst=part Mst=whole large=whole all ");
 }
 
 TEST_F(Relay, PutsARootBackAsAPartIfItWasCutOffMeanwhile) {

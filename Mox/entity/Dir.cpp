@@ -45,6 +45,8 @@ void forDirectories(Visit&& visit) {
 
 /// Whether a directory of replicas holds the entity, which may have another parent, or none.
 bool isReplica(Entity const& entity) {
+  Ptr<Dir> const parent(entity.parent());
+  if (parent && parent->moxArrival() != Arrival::own) return true;  // there may be many to search
   bool isHeld = false;
   forDirectories([&](Dir const& one) {
     isHeld |= one.moxArrival() != Arrival::own && one.entities().holds(entity);
@@ -104,10 +106,11 @@ Ptr<Entity> Dir::entityDel(Name const& name) {
 
 bool Dir::isWhole(Entity const& entity) {
   Arrival const arrival = entity.moxArrival();
-  if (arrival == Arrival::part || arrival == Arrival::whole) return arrival == Arrival::whole;
-  if (arrival == Arrival::left && isReplica(entity)) return false;
   Ptr<Entity> const parent = entity.parent();
-  return !parent || Ptr<Dir>(parent) || isWhole(*parent);
+  bool const isMember = parent && !Ptr<Dir>(parent);
+  // A member that is no replica by itself, or no longer, may have an old mark.
+  if (isMember && (arrival == Arrival::own || !isReplica(entity))) return isWhole(*parent);
+  return arrival != Arrival::part && (arrival != Arrival::left || !isReplica(entity));
 }
 
 void const* Dir::Entities::keyOf(MapMember const& member) const {

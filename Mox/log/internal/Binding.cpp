@@ -161,9 +161,9 @@ void Binding::owe(MoxAttr const& attribute, void const* key) {
 void Binding::oweAll(Ptr<FirstState> const& firstState) {
   Debts& debts = ensureDebts();
   debts.allFrom = debts.resumeAt = 0;
+  Ptr<FirstState> const of = firstState ? firstState : debts.awaitedBy();
   Ptr<FirstState> const ofRoot = isRoot() ? log_->firstState(*this) : nullptr;
-  if (ofRoot) ofRoot->joins(firstState ? firstState : debts.awaitedBy());
-  if (ofRoot || firstState) debts.firstState = ofRoot ? ofRoot : firstState;
+  if (ofRoot || firstState) debts.firstState = ofRoot ? ofRoot->joins(of) : firstState;
   debts.queue();
 }
 

@@ -87,6 +87,12 @@ void Bindings::replicaMoved(Binding const& owner, void const* key) const {
   if (hasLeft && publisher()->collection(entries).find(key)) publisher()->owe(entries, key);
 }
 
+void Bindings::partMoved(Entity& part) const {
+  if (!publisher() || !replicator()) return;
+  if (Place const entry = entryOf(part)) publisher()->owe(*entry.attribute, entry.key);
+  forMembers(part, [this](Entity& member) { partMoved(member); });
+}
+
 std::uint32_t Bindings::ownFlags(Binding const& holder) const {
   if (holder.isAnnouncer()) return holder.memberFlags();
   // A replica's rights are those of a reader; they would let the peer write what is this end's.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "Mox/base/Ptr.h"
@@ -35,13 +36,7 @@ struct Word : Link {
 /// of it holds it, the end of a member whose state was cut short included.
 class FirstState final : public PtrInterface {
  public:
-  explicit FirstState(Word& word) : word_(&word) {
-    if (word.unwritten) {
-      within_ = word.unwritten->within_;
-      word.unwritten->forget();
-    }
-    word.unwritten = this;
-  }
+  explicit FirstState(Word& word) : word_(&word) { word.unwritten = this; }
   ~FirstState() override {
     if (!word_) return;
     word_->unwritten = nullptr;
@@ -52,14 +47,23 @@ class FirstState final : public PtrInterface {
   void forget() { word_ = nullptr; }
 
   /// Has another one wait for this one: the directory's for what its roots have named, though a
-  /// root may go meanwhile, and a root's for that of its member which is a root as well.
-  void joins(Ptr<FirstState> const& other) {
-    if (!other || other.get() == this || !other->word_) return;
+  /// root may go meanwhile, and a root's for that of its member which is a root as well. Returns
+  /// the one to hold for both, which is the other one if this one waits for that already.
+  Ptr<FirstState> joins(Ptr<FirstState> const& other) {
+    if (!other || other.get() == this || !other->word_) return this;
+    if (other->isAwaitedBy(*this)) return other;
     std::erase_if(within_, [&](auto const& one) { return one == other || !one->word_; });
     within_.push_back(other);
+    return this;
   }
 
  private:
+  bool isAwaitedBy(FirstState const& one) const {
+    return std::ranges::any_of(within_, [&](Ptr<FirstState> const& next) {
+      return next.get() == &one || next->isAwaitedBy(one);
+    });
+  }
+
   std::vector<Ptr<FirstState>> within_;
   Word* word_;
 };

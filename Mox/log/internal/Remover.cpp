@@ -19,7 +19,10 @@ bool Remover::remove(Binding& owner, MoxAttr const& attribute, void const* key, 
   bool const isRemoved =
       owner.collection(attribute).remove(*owner.entity(), attribute.id, key) != nullptr;
   if (isStale) lifetimes_.letGo(*member);
-  table_.replicaMoved(owner, key);  // the adapter keeps silent while a removal is applied
+  if (member) {  // it may have no adapter, or another parent, and so tell nobody
+    table_.partMoved(*member);
+    if (owner.isDirectory()) Wholeness::tellOtherLogs(*member);
+  }
   return isRemoved;
 }
 

@@ -181,8 +181,8 @@ void Sender::writeOrphan(Binding& binding) {
 [[gnu::noinline]] void Sender::parentChanged(Binding& binding) {
   if (binding.isDirectory()) return;
   binding.isAskedFor = binding.isMade = false;
-  // A replica whose publisher has left may be this process's own now.
-  if (binding.entity()->moxArrival() == Arrival::left) wholeness_.changed(binding);
+  table_.partMoved(*binding.entity());
+  wholeness_.changed(binding);  // it is as whole as what it belongs to now
   if (binding.entity()->parent()) return binding.holdsForCallerIs(false);
   binding.isRefused = false;       // as a member; it may be welcome by itself
   binding.isUnconfirmedIs(false);  // no owner is going to confirm it

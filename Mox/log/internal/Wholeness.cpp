@@ -6,14 +6,11 @@ namespace Mox::NboAttrLog {
 
 namespace {
 
-/// The logs that pass a replica on, or a part of it, hear of it before the directory's reactors,
-/// which may have them write.
-void tellOtherLogs(Entity& replica) {
-  Binding::find(replica, [](Binding& one) {
-    one.wholenessChanged();
-    return false;
-  });
-  if (replica.moxHasPublishedPart()) forMembers(replica, tellOtherLogs);
+/// What becomes of the owners of a root that is a member as well is to reach it.
+void markOwners(Entity const& root) {
+  for (Ptr<Entity> at = root.parent(); at && !Ptr<Dir>(at); at = at->parent()) {
+    at->moxHasPublishedPartIs(true);
+  }
 }
 
 }  // namespace
@@ -26,18 +23,19 @@ void Wholeness::begin() {
 }
 
 void Wholeness::listed(Binding& root, Listing listing, Ptr<FirstState> const& of) {
-  for (Ptr<Entity> at = root.entity()->parent(); at && !Ptr<Dir>(at); at = at->parent()) {
-    at->moxHasPublishedPartIs(true);
-  }
+  markOwners(*root.entity());
   if (listing != Listing::again && !root.isCalledWhole) {
     ensureWord(root);
     root.oweAll();
   }
   Word* const pending = word(root);
   Ptr<FirstState> const all = !pending || of ? of : lateOf(*table_.publisher());
-  if (!pending || !all) return;
+  if (pending && all) await(*pending, root, all);
+}
+
+void Wholeness::await(Word& word, Binding const& root, Ptr<FirstState> const& all) {
   awaited_[root.entity()->moxName()] = all;
-  if (pending->unwritten) pending->unwritten->joins(all);
+  if (word.unwritten) word.unwritten->joins(all);
 }
 
 Ptr<FirstState> Wholeness::late(Binding const& holder) {
@@ -48,7 +46,7 @@ Ptr<FirstState> Wholeness::late(Binding const& holder) {
     if (!root || !root->isRoot() || root->isDirectory()) continue;
     Ptr<FirstState> const own = lateOf(*root);
     if (found) {
-      found->joins(own);  // a root may be a member of another one
+      found = found->joins(own);  // a root may be a member of another one
     } else {
       found = own;
     }
@@ -61,12 +59,13 @@ Ptr<FirstState> Wholeness::lateOf(Binding const& root) {
   Word* const pending = word(root);
   if (!pending || pending->late == most) return nullptr;
   ++pending->late;
-  return pending->unwritten ? Ptr(pending->unwritten) : firstState(root);
+  return firstState(root);
 }
 
 Ptr<FirstState> Wholeness::firstState(Binding const& root) {
   Word* const pending = word(root);
   if (!pending) return nullptr;
+  if (pending->unwritten) return pending->unwritten;  // it may wait for orphans, too
   auto const awaited = awaited_.find(root.entity()->moxName());
   bool const isAwaited = awaited != awaited_.end() && isInDirectory(root);
   Ptr<FirstState> const state = make<FirstState>(*pending);
@@ -76,6 +75,7 @@ Ptr<FirstState> Wholeness::firstState(Binding const& root) {
 
 void Wholeness::changed(Binding& root) {
   if (!table_.publisher() || !root.entityId() || !root.isAnnouncer() || !root.isRoot()) return;
+  markOwners(*root.entity());  // it may have come to new ones
   if (Dir::isWhole(*root.entity())) {
     // Changes of the replica may still be owed. A state that is sent anew has them all.
     if (word(root)) root.oweAll();
@@ -85,9 +85,14 @@ void Wholeness::changed(Binding& root) {
   // Without a root that has been whole, the directory is not whole either.
   if (root.isDirectory() || !root.isCalledWhole || !root.mayWrite() || !isInDirectory(root)) return;
   Binding const& directory = *table_.publisher();
-  Word& all = ensureWord(directory);
-  awaited_[root.entity()->moxName()] = all.unwritten ? Ptr(all.unwritten) : firstState(directory);
-  due_.pushFront(all);
+  bool const wasWhole = !word(directory);
+  due_.pushFront(ensureWord(directory));
+  Ptr<FirstState> const all = firstState(directory);
+  if (!wasWhole) return await(*word(root), root, all);
+  for (auto& [id, pending] : words_) {  // others may have come since, and be half there
+    Binding const* const one = table_.binding(id);
+    if (one && one->mayWrite() && isInDirectory(*one)) await(pending, *one, all);
+  }
 }
 
 void Wholeness::blocked(Binding& binding) {
@@ -159,6 +164,14 @@ void Wholeness::arrivalIs(Entity& replica, Arrival arrival) {
   if (directory && directory->entities().holds(replica)) {
     directory->synchronizedNotify(replica.moxName());
   }
+}
+
+void Wholeness::tellOtherLogs(Entity& replica) {
+  Binding::find(replica, [](Binding& one) {
+    one.wholenessChanged();
+    return false;
+  });
+  if (replica.moxHasPublishedPart()) forMembers(replica, tellOtherLogs);
 }
 
 void Wholeness::interrupted(Dir& replicas) {

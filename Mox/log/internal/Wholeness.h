@@ -53,6 +53,9 @@ class Wholeness {
   void received(Binding const& root, bool isWhole);
   /// No publisher tells of the replica's changes any more.
   void left(Entity& replica);
+  /// The logs that pass a replica on, or a part of it, are to find out whether that is whole. They
+  /// hear of it before the directory's reactors, which may have them write.
+  static void tellOtherLogs(Entity& replica);
   /// A connection begins or ends, so the replicas in its directory may lack changes.
   static void interrupted(Dir& replicas);
 
@@ -67,6 +70,8 @@ class Wholeness {
     return words_.try_emplace(root.entityId(), root.entityId(), due_).first->second;
   }
   bool isInDirectory(Binding const& root) const;
+  /// The word for the directory waits for the one for that root.
+  void await(Word& word, Binding const& root, Ptr<FirstState> const& all);
   /// The directory does not wait for the root any more.
   void release(Binding const& root);
   void writeDue();

@@ -1,0 +1,154 @@
+// Roots and parts that go from one process to another: whoever owns something keeps it, and whoever
+// is to get it does.
+
+#include "tests/LogFixture.h"
+
+namespace {
+
+using Stp::InstanceId;
+using test::Connection;
+using test::make;
+using test::Ptr;
+using Adapter = Mox::NboAttrLog::StreamAdapter;
+
+/// A publisher that also follows, and an heir that also publishes.
+class Handover : public test::LogTest {
+ protected:
+  Handover() {
+    instance->mstiConfigIs("Mst1", InstanceId(1))->mstiPortConfigIs("Et1");
+    published->entityIs(instance);
+  }
+  void meet(std::uint32_t flags = 0) {
+    cut();
+    publisher = std::make_unique<Connection>(published, back, Connection::Options{.flags = flags});
+    replica = std::make_unique<Connection>(own, replicas);
+  }
+  Ptr<Stp::StpiConfig> copy() const { return replicaOf<Stp::StpiConfig>("Mst"); }
+
+  Ptr<Mox::Dir> const back = make<Mox::Dir>("back");  // of the publisher, with what it gets back
+  Ptr<Mox::Dir> const own = make<Mox::Dir>("own");    // what the heir publishes
+  Ptr<Mox::Dir> const kept = make<Mox::Dir>("kept");  // what a process has for itself
+  Ptr<Stp::StpiConfig> const instance = make<Stp::StpiConfig>("Mst");
+};
+
+// The heir publishes it while it is still a replica, or part of one, so it has to wait.
+TEST_F(Handover, GivesBackWhatIsTheHeirsOwnNow) {
+  struct {
+    char const* how;
+    char const* name;
+    std::function<void()> before, then;
+  } const ways[] = {
+      {"the publisher removes the root", "Mst", [&] { own->entityIs(copy()); },
+       [&] { published->entityDel("Mst"); }},
+      {"the heir removes the root", "Mst", [&] { own->entityIs(copy()); },
+       [&] { replicas->entityDel("Mst"); }},
+      {"the heir removes the root, which has another parent", "Mst",
+       [&] {
+         kept->entityIs(replicas->entityDel("Mst"));
+         sync();
+         published->entityIs(published->entityDel("Mst"));
+         sync();
+         own->entityIs(kept->entity("Mst"));
+       },
+       [&] { replicas->entityDel("Mst"); }},
+      {"the publisher removes a part", "Mst1", [&] { own->entityIs(copy()->mstiConfig("Mst1")); },
+       [&] { instance->mstiConfigDel("Mst1"); }},
+      {"the heir removes a part", "Mst1", [&] { own->entityIs(copy()->mstiConfig("Mst1")); },
+       [&] { copy()->mstiConfigDel("Mst1"); }},
+      {"the heir removes what the part belongs to", "Et1",
+       [&] { own->entityIs(copy()->mstiConfig("Mst1")->mstiPortConfig("Et1")); },
+       [&] { copy()->mstiConfigDel("Mst1"); }},
+      {"a member that was made during a cut gives way, with the part", "Et2",
+       [&] {
+         cut();
+         own->entityIs(copy()->mstiConfigIs("Mst2", InstanceId(2))->mstiPortConfigIs("Et2"));
+       },
+       [&] {
+         meet();
+         carry(*replica, *publisher);  // it has listed what it publishes before it hears of that
+       }},
+  };
+  for (std::uint32_t const flags : {0u, std::uint32_t(Adapter::readOnlyRemote)}) {
+    for (auto const& way : ways) {
+      SCOPED_TRACE(testing::Message() << way.how << ", flags " << flags);
+      for (auto const& each : {published, replicas, own, kept, back}) each->entityDelAll();
+      instance->mstiConfigIs("Mst1", InstanceId(1))->mstiPortConfigIs("Et1");
+      published->entityIs(instance);
+      meet(flags);
+      sync();
+      way.before();
+      if (publisher) sync();
+      EXPECT_FALSE(back->entity(way.name));
+      way.then();
+      sync();
+      EXPECT_TRUE(back->entity(way.name));
+    }
+  }
+}
+
+// A hub passes on what a process has published for a while, and follows one round later.
+TEST_F(Handover, LeavesAProcessWhatItOnlyNoLongerPublishes) {
+  auto const bridge = Stp::configFactory("bridge");
+  kept->entityIs(make<Stp::StpiConfig>("Vl"));
+  for (Ptr<Mox::Entity> const& entity : {kept->entity("Vl"), {bridge->stpiConfigIs("Vl")}}) {
+    published->entityDelAll();
+    published->entityIs(entity);
+    meet();
+    sync();
+    own->entityIs(replicas->entity(entity->moxName()));
+    sync();
+    published->entityDelAll();
+    carry(*publisher, *replica);
+    carry(*replica, *publisher);
+    own->entityDelAll();
+    sync();
+  }
+  EXPECT_TRUE(kept->entity("Vl"));
+  EXPECT_TRUE(bridge->stpiConfig("Vl"));
+}
+
+// One of them has been an entry as well, so the next connection announces it by itself.
+TEST_F(Handover, LeavesAnHeirItsMembers) {
+  published->entityIs(instance->mstiConfig("Mst1")->mstiPortConfig("Et1"));
+  meet();
+  sync();
+  cut();
+  Ptr<Stp::StpiConfig> const mine(replicas->entityDel("Mst"));
+  kept->entityIs(mine);
+  meet();
+  sync();
+  EXPECT_TRUE(mine->mstiConfig("Mst1")->mstiPortConfig("Et1"));
+}
+
+// The former publisher lets go of the root, and is heard in two parts, cut at each byte.
+TEST_F(Handover, CallsARootWholeOnlyWithItsMembers) {
+  struct Ports : Mox::Dir::Notifiee {
+    void onSynchronized(Mox::Name name) override {
+      auto const entry = notifier()->entry(name);
+      if (!entry || !entry->isSynchronized() || ports) return;
+      ports = Ptr<Stp::Config>(entry->entity())->portConfig().members();
+    }
+    std::optional<unsigned> ports;
+  };
+  for (std::size_t size = 0, all = 1; size <= all; ++size) {
+    SCOPED_TRACE(size);
+    published->entityIs(Stp::configFactory("bridge"));
+    Ptr<Stp::Config>(published->entity("bridge"))->portConfigIs("Et1");
+    meet();
+    sync();
+    auto const heard = Mox::watch<Ports>(back);
+    own->entityIs(replicas->entityDel("bridge"));
+    published->entityDel("bridge");
+    auto const bytes = publisher->toSend();
+    all = bytes.size();
+    replica->receivedIs(bytes.first(size));
+    publisher->sentIs(size);
+    carry(*replica, *publisher);
+    sync();
+    EXPECT_EQ(heard->ports, 1u);
+    cut();
+    for (auto const& each : {replicas, own, back}) each->entityDelAll();
+  }
+}
+
+}  // namespace
