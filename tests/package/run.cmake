@@ -14,6 +14,7 @@ run(${CMAKE_COMMAND} -S ${CMAKE_CURRENT_LIST_DIR} -B ${work}/build -G ${GENERATO
 run(${CMAKE_COMMAND} --build ${work}/build)
 separate_arguments(EMULATOR)
 run(${EMULATOR} ${work}/build/package)
+run(${EMULATOR} ${work}/build/reflecting)
 
 file(GLOB_RECURSE library ${work}/prefix/libstp.so)
 if(NOT library)
