@@ -288,11 +288,18 @@ TEST_F(HostileLog, TracesWhyItRefuses) {
     EXPECT_NE(traced.str().find(why), std::string::npos) << why << ": " << traced.str();
     EXPECT_NE(traced.str().find(" of replicas/"), std::string::npos) << traced.str();
   }
+
+  // The name of a type comes from the peer, which may choose a long one.
+  Traced const traced;
+  replica->receivedIs(record(
+      1, 136, section(1, text("Stp::Later" + std::string(9999, 'r')) + text("Stp::Earlier")), 151));
+  EXPECT_EQ(traced.str(), "refused attribute 136: an announcement of the unknown type Stp::Late" +
+                              std::string(91, 'r') + "\n");
   expectInStep();
 }
 
-// A record may cross the end of the entity that it is about, or that it names. It is answered, but
-// it is nobody's fault.
+// A record may cross the end of the entity that it is about, or that it names. That is nobody's
+// fault.
 TEST_F(HostileLog, CountsOnlyIdsThatWereNeverGiven) {
   connect();
   sync();

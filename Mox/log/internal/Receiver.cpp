@@ -225,7 +225,10 @@ void Receiver::receiveMember(Binding& binding, MoxAttr const& attribute,
 void Receiver::receiveSections(MsgHeader const& header, In& in) {
   RecordReader::Sections sections = reader_.sections(in);
   table_.peerGave(sections.id, conflicts_.received());
-  if (!sections.type) throwRangeException("an announcement of an unknown type");
+  if (!sections.type) {
+    throwRangeException(
+        format("an announcement of the unknown type %s", sections.typeName.view().substr(0, 100)));
+  }
   ReceivedArguments const arguments(*sections.type, &sections.arguments, reader_.targets());
   Announcement const entity{*sections.type, arguments, sections.id, listingOf(header), 0};
   if (header.role != Role::member) return members_.receiveOrphan(entity);

@@ -77,7 +77,9 @@ RecordReader::Sections RecordReader::sections(In& in) {
     switch (section) {
       case Section::types:
         while (!found.type && part.unread()) {
-          MoxType const* const known = MoxType::typeNode(part.nextString());
+          String8 const name = part.nextString();
+          if (found.typeName.empty()) found.typeName = name;
+          MoxType const* const known = MoxType::typeNode(name);
           if (known && known->table().make) found.type = &known->table();
         }
         break;

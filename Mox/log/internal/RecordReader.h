@@ -38,6 +38,7 @@ class RecordReader {
   /// An entity that comes with its type.
   struct Sections {
     TypeTable const* type = nullptr;  // the most derived one that this end knows too
+    String8 typeName;                 // of the peer's own, known here or not
     In arguments;
     EntityId id = 0;
   };
