@@ -16,7 +16,8 @@ class MOX_API PtrInterface::NotifieeConst : public PtrInterface {
     constexpr Mox_BitSet(std::uint32_t bits = 0) : bits_(bits) {}
     constexpr operator std::uint32_t() const { return bits_; }
 
-    /// The flags that a caller may give; the others are the framework's.
+    /// The flags that a caller may give; the others are the framework's. A stream adapter ignores
+    /// 0x10, 0x20 and 0x2000 as well, the marks of its running state.
     static constexpr std::uint32_t notificationBitMask() { return 0xFA8FFFFF; }
 
    private:

@@ -43,7 +43,8 @@ class MOX_API StreamAdapter : public Entity::NotifieeConst {
     unconfirmed = 0x20,    // a member in question: it writes nothing until the peer confirms it
     outputMuted = 0x2000,  // writes nothing, ever: it only applies what the peer announces
   };
-  /// What a member's adapter takes over from that of its owner, less `outputHold`.
+  /// What a member's adapter takes over from that of its owner, but for `outputHold`, which this
+  /// mask includes.
   static constexpr std::uint32_t inheritedFlagsMask() { return 0xFFFFC3CF; }
 
   enum class SyncMode : std::uint32_t { none = 0, synchronized = 1, synchronizing = 2 };

@@ -23,7 +23,8 @@ void Dispatcher::dispatch(std::span<unsigned char const> record) {
 }
 
 void Dispatcher::route(MsgHeader const& header, In& in) {
-  // Nearly every record is about an attribute with a higher number.
+  // Nearly every record is about an attribute with a higher number. A new case above keptId needs a
+  // higher bound here.
   if (header.attribute <= keptId) {
     switch (header.attribute) {
       case receivedId:
