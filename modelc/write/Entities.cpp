@@ -12,7 +12,7 @@ constexpr char const* entityClass = R"(class @api@ @class@ : public @base@ {
  public:
   class NotifieeConst;
   class Notifiee;
-  template <class MoxBase>
+  template <class Base_>
   class Handlers_;
   using GenericIf_ = Mox::EntityIf<@class@, Handlers_<@base@::GenericIf_>>;
   using _Type = Mox::EntityType<@class@>;
@@ -31,12 +31,14 @@ constexpr char const* maker = R"(  /// Makes one that belongs to no collection.
   }
 )";
 
+// What a reactor inherits may have the entity's short name, so "@type@" is the full one. No name
+// from a model ends in `_`, so none hides `Base_`.
 constexpr char const* reactorClasses = R"(
 /// The handlers of its reactors, which do nothing, and of its wrappers, which report the change.
-template <class MoxBase>
-class @api@ @class@::Handlers_ : public MoxBase {
+template <class Base_>
+class @api@ @class@::Handlers_ : public Base_ {
  public:
-  using MoxBase::MoxBase;
+  using Base_::Base_;
 @handlers@
  protected:
   void changed(Mox::AttributeId id, void const* key) override;
@@ -44,7 +46,7 @@ class @api@ @class@::Handlers_ : public MoxBase {
 
 class @api@ @class@::NotifieeConst : public Handlers_<@base@::NotifieeConst> {
  public:
-  @class@ const* notifier() const { return moxNotifierAs<@class@>(); }
+  @type@ const* notifier() const { return moxNotifierAs<@type@>(); }
 
  protected:
   Mox::TypeTable const& moxWatchedType() const override;
@@ -52,18 +54,18 @@ class @api@ @class@::NotifieeConst : public Handlers_<@base@::NotifieeConst> {
 
 class @api@ @class@::Notifiee : public @class@::NotifieeConst {
  public:
-  @class@* notifier() const { return moxNotifierAs<@class@>(); }
+  @type@* notifier() const { return moxNotifierAs<@type@>(); }
 };
 )";
 
 constexpr char const* bodies = R"(@class@::~@class@() = default;
 
-Mox::TypeTable const& @class@::NotifieeConst::moxWatchedType() const { return @class@::moxTable; }
+Mox::TypeTable const& @class@::NotifieeConst::moxWatchedType() const { return @type@::moxTable; }
 
-template <class MoxBase>
-void @class@::Handlers_<MoxBase>::changed(Mox::AttributeId id, void const* key) {
+template <class Base_>
+void @class@::Handlers_<Base_>::changed(Mox::AttributeId id, void const* key) {
   switch (id) {
-@cases@    default: return MoxBase::changed(id, key);
+@cases@    default: return Base_::changed(id, key);
   }
 }
 template void @class@::Handlers_<@base@::NotifieeConst>::changed(Mox::AttributeId, void const*);
@@ -116,6 +118,7 @@ void writeEntity(Type const& type, Code& code) {
   Fields const names = {{"numbers", numbers(type)},
                         {"maker", type.maker ? maker : ""},
                         {"class", type.name},
+                        {"type", "::" + type.fullName()},
                         {"base", type.base.cpp},
                         {"parameters", makerParameters(!type.nameless, type.arguments)},
                         {"arguments", passedOn(type, type)},
