@@ -298,6 +298,11 @@ void LineReader::checkShape() const {
   if (ofEntities && type != TypeKind::entity && type != TypeKind::unknown) {
     expected(place(), "an entity", written_.type);
   }
+  bool const holdsValues = kind == Kind::member || kind == Kind::values;
+  if (holdsValues && type == TypeKind::entity && owner_.kind == TypeKind::entity) {
+    std::string const refers = attribute_.key ? "references" : "reference";
+    throw ModelError(place(), "expected 'owned' or '" + refers + "' behind an entity");
+  }
   if (!ofEntities && (type == TypeKind::entity || type == TypeKind::layout)) {
     expected(place(), "the type of a value", written_.type);
   }
@@ -310,6 +315,11 @@ void LineReader::checkShape() const {
   bool const hasDefault = kind == Kind::member && owner_.kind != TypeKind::layout;
   if (!written_.initial.empty() && !hasDefault && kind != Kind::constant) {
     expected(place(), "no default", written_.initial);
+  }
+  bool const startsAtZero = written_.initial.empty() && (hasDefault || kind == Kind::series);
+  if (startsAtZero && type == TypeKind::enumeration &&
+      std::ranges::count(attribute_.type->enumerators, 0, &Enumerator::number) == 0) {
+    expected(place(), "a default, or an enumeration with a 0,", written_.type);
   }
 }
 

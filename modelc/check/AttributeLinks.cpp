@@ -65,8 +65,9 @@ void Linker::linkMember() {
   if (limits.high.value.number && limits.low.value.number > limits.high.value.number) {
     expected(place(), "the lower limit first", low + " .. " + high);
   }
-  needWithin(place(), written_.initial.empty() ? defaultNumber(type) : attribute_.initial.number,
-             limits);
+  bool const isWritten = !written_.initial.empty();
+  needWithin(place(), isWritten ? attribute_.initial.number : defaultNumber(type), limits,
+             isWritten);
   attribute_.limits = limits;
 }
 
@@ -94,6 +95,11 @@ void Linker::linkBits() const {
   if (kind == TypeKind::text || kind == TypeKind::real ||
       (kind == TypeKind::value && !isMadeFromNumber)) {
     expected(place(), "a type that is made from a whole number 'value'", written_.type);
+  }
+  int const bits = attribute_.highBit - attribute_.lowBit + 1;
+  int const room = kind == TypeKind::boolean ? 1 : 8 * attribute_.type->size;
+  if (attribute_.type->sized && bits > room) {
+    expected(place(), "a type of at least " + std::to_string(bits) + " bits", written_.type);
   }
 }
 

@@ -49,6 +49,14 @@ bool isComparedByValue(Type const& type) {
   return value->kind == Attribute::Kind::member && value->type->comparison != Comparison::none;
 }
 
+// Whether it keeps a Bool in a byte, which must be 0 or 1 then.
+bool storesBool(Type const& type) {
+  return type.kind == Kind::boolean || (type.base && storesBool(*type.base.type)) ||
+         std::ranges::any_of(type.attributes, [](Attribute const& part) {
+           return part.isStored() && storesBool(*part.type.type);
+         });
+}
+
 class Checker {
  public:
   explicit Checker(std::deque<Type>& storage) : index_(storage) {}
@@ -210,6 +218,10 @@ void Checker::checkLayout(syntax::Type const& written, Type& type) {
     syntax::Attribute const& line = written.attributes[i];
     if (field.type->extent().alignment > 1) {
       expected(line.place, "a type that needs no alignment", line.type);
+    }
+    if (storesBool(*field.type.type)) {
+      expected(line.place, "a type without a stored Bool, such as U8 or a value with 'bit' views,",
+               line.type);
     }
     endsAt(line.place, "at", field.offset);
     grow(type, *field.type.type);

@@ -114,11 +114,14 @@ std::optional<double> defaultNumber(Type const& type) {
   return member ? member->initial.number.value_or(0) : 0;
 }
 
-void needWithin(Place const& place, std::optional<double> number, Limits const& limits) {
+void needWithin(Place const& place, std::optional<double> number, Limits const& limits,
+                bool isWritten) {
   auto const& low = limits.low.value.number;
   auto const& high = limits.high.value.number;
   if (number && low && high && (*number < *low || *number > *high)) {
-    expected(place, "a value within " + text(*low) + " .. " + text(*high), text(*number));
+    std::string const range = " within " + text(*low) + " .. " + text(*high);
+    if (!isWritten) throw ModelError(place, "expected a default" + range);
+    expected(place, "a value" + range, text(*number));
   }
 }
 

@@ -14,7 +14,8 @@ Type const* numberIn(Type const& type);
 /// That number in the type's default value, if the compiler can tell.
 std::optional<double> defaultNumber(Type const& type);
 
-/// Raises if the number is known to lie beyond the limits.
-void needWithin(Place const& place, std::optional<double> number, Limits const& limits);
+/// Raises if the number is known to lie beyond the limits. One that is not written is a default.
+void needWithin(Place const& place, std::optional<double> number, Limits const& limits,
+                bool isWritten = true);
 
 }  // namespace modelc
