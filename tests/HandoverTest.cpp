@@ -120,6 +120,41 @@ TEST_F(Handover, LeavesAnHeirItsMembers) {
   EXPECT_TRUE(mine->mstiConfig("Mst1")->mstiPortConfig("Et1"));
 }
 
+// Were the heir to offer it meanwhile, each end would give its own a new id, again and again.
+TEST_F(Handover, GivesNoPartBackWhileItsRootIsInStepWithThePublishers) {
+  auto root = make<Stp::StpiConfig>("Vl");
+  root->mstiConfigIs("Vl7", InstanceId(7));
+  published->entityIs(root);
+  meet();
+  sync();
+  own->entityIs(replicaOf<Stp::StpiConfig>("Vl")->mstiConfig("Vl7"));
+  sync();
+  published->entityDel("Vl");
+  sync();
+  EXPECT_FALSE(back->entity("Vl7"));
+  root = nullptr;
+  sync();
+  EXPECT_TRUE(back->entity("Vl7"));
+}
+
+// The heir owns the root since the cut. One of its members is a root that the publisher still has.
+TEST_F(Handover, LeavesEachEndAMemberThatIsARootOfTheOther) {
+  published->entityIs(instance->mstiConfig("Mst1"));
+  meet();
+  sync();
+  own->entityIs(copy());
+  sync();
+  cut();
+  published->entityDel("Mst");
+  meet();
+  sync();
+  auto const mine = Ptr<Stp::StpiConfig>(own->entity("Mst"))->mstiConfig("Mst1");
+  EXPECT_TRUE(mine && replicas->entity("Mst1"));
+  EXPECT_NE(replicas->entity("Mst1"), mine);
+  ASSERT_TRUE(back->entity("Mst"));
+  EXPECT_TRUE(Ptr<Stp::StpiConfig>(back->entity("Mst"))->mstiConfig("Mst1"));
+}
+
 // The former publisher lets go of the root, and is heard in two parts, cut at each byte.
 TEST_F(Handover, CallsARootWholeOnlyWithItsMembers) {
   struct Ports : Mox::Dir::Notifiee {

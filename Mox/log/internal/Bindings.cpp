@@ -73,6 +73,12 @@ Place Bindings::entryOf(Entity& entity) const {
   return placeIn(publisher(), Dir::entriesId, entity);
 }
 
+bool Bindings::isReplica(Entity& entity) const {
+  Ptr<Entity> const owner = entity.parent();
+  Binding const* const known = owner ? named(*owner) : nullptr;
+  return (known && !known->isAnnouncer()) || isBelow(replicator(), entity);
+}
+
 bool Bindings::isBelow(Binding* directory, Entity& entity) {
   for (Ptr<Entity> at(&entity); at && directory; at = at->parent()) {
     if (placeIn(directory, Dir::entriesId, *at)) return true;

@@ -58,8 +58,8 @@ class Bindings {
   Place entryOf(Entity& entity) const;
   /// Whether it is in the published directory, or below something that is.
   bool isPublished(Entity& entity) const { return isBelow(publisher(), entity); }
-  /// The same of the directory of replicas.
-  bool isReplica(Entity& entity) const { return isBelow(replicator(), entity); }
+  /// The same of the directory of replicas, or of an owner that the peer announces.
+  bool isReplica(Entity& entity) const;
 
   /// A key of that owner has changed. If a replica has left its directory, what the published one
   /// has under its name may go to the peer now.

@@ -61,11 +61,19 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
     idIsKnown(owner, attribute, member, *known);
   } else if (known || member.listing != Listing::first) {
     idIsLost(owner, attribute, member);
-  } else if (present && !table_.named(*present) && member.finds(*present)) {
+  } else if (present && !table_.named(*present) && !isOwnPart(owner, *present) &&
+             member.finds(*present)) {
     nameIsKnown(owner, *present, member);
   } else {
     neitherIsKnown(owner, attribute, member);
   }
+}
+
+// An entry of the directory of replicas may be a member of what this end announces. The peer has
+// its own elsewhere, so each end would give the other's a new id, without end.
+bool Members::isOwnPart(Binding const& owner, Entity& present) const {
+  Place const place = owner.isDirectory() ? table_.placeOf(present) : Place();
+  return place && !place.owner->isDirectory() && place.owner->isAnnouncer();
 }
 
 bool Members::hasUnseen(Binding const& owner, MoxAttr const& attribute, void const* key) const {

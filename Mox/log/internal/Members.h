@@ -52,6 +52,7 @@ class Members {
   /// stays if the peer is going to hear of it.
   bool vacate(Binding& owner, MoxAttr const& attribute, Announcement const& member,
               Remover::Marks marks = Remover::Marks::go);
+  bool isOwnPart(Binding const& owner, Entity& present) const;
   void forgetRemoved(Binding& owner, MoxAttr const& attribute, void const* key);
   void idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,
                  Binding& known);
