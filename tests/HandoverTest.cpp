@@ -14,7 +14,10 @@ using Adapter = Mox::NboAttrLog::StreamAdapter;
 /// A publisher that also follows, and an heir that also publishes.
 class Handover : public test::LogTest {
  protected:
-  Handover() {
+  Handover() { begin(); }
+  void begin() {
+    cut();
+    for (auto const& each : {published, replicas, own, kept, back}) each->entityDelAll();
     instance->mstiConfigIs("Mst1", InstanceId(1))->mstiPortConfigIs("Et1");
     published->entityIs(instance);
   }
@@ -71,9 +74,7 @@ TEST_F(Handover, GivesBackWhatIsTheHeirsOwnNow) {
   for (std::uint32_t const flags : {0u, std::uint32_t(Adapter::readOnlyRemote)}) {
     for (auto const& way : ways) {
       SCOPED_TRACE(testing::Message() << way.how << ", flags " << flags);
-      for (auto const& each : {published, replicas, own, kept, back}) each->entityDelAll();
-      instance->mstiConfigIs("Mst1", InstanceId(1))->mstiPortConfigIs("Et1");
-      published->entityIs(instance);
+      begin();
       meet(flags);
       sync();
       way.before();
@@ -120,6 +121,22 @@ TEST_F(Handover, LeavesAnHeirItsMembers) {
   EXPECT_TRUE(mine->mstiConfig("Mst1")->mstiPortConfig("Et1"));
 }
 
+// It loses its id with the root that the heir gives back.
+TEST_F(Handover, GoesOnPublishingAMemberOfARootThatComesBack) {
+  auto const member = instance->mstiConfig("Mst1");
+  published->entityIs(member);
+  meet();
+  sync();
+  own->entityIs(copy());
+  published->entityDel("Mst");
+  sync();
+  EXPECT_TRUE(back->entity("Mst"));
+  member->enabledIs(true);
+  sync();
+  ASSERT_TRUE(replicas->entity("Mst1"));
+  EXPECT_TRUE(replicaOf<Stp::MstiConfig>("Mst1")->enabled());
+}
+
 // Were the heir to offer it meanwhile, each end would give its own a new id, again and again.
 TEST_F(Handover, GivesNoPartBackWhileItsRootIsInStepWithThePublishers) {
   auto root = make<Stp::StpiConfig>("Vl");
@@ -137,22 +154,28 @@ TEST_F(Handover, GivesNoPartBackWhileItsRootIsInStepWithThePublishers) {
   EXPECT_TRUE(back->entity("Vl7"));
 }
 
-// The heir owns the root since the cut. One of its members is a root that the publisher still has.
+// The heir owns the root since the cut. One of its members is a root that the publisher still has,
+// below the old one or alone.
 TEST_F(Handover, LeavesEachEndAMemberThatIsARootOfTheOther) {
-  published->entityIs(instance->mstiConfig("Mst1"));
-  meet();
-  sync();
-  own->entityIs(copy());
-  sync();
-  cut();
-  published->entityDel("Mst");
-  meet();
-  sync();
-  auto const mine = Ptr<Stp::StpiConfig>(own->entity("Mst"))->mstiConfig("Mst1");
-  EXPECT_TRUE(mine && replicas->entity("Mst1"));
-  EXPECT_NE(replicas->entity("Mst1"), mine);
-  ASSERT_TRUE(back->entity("Mst"));
-  EXPECT_TRUE(Ptr<Stp::StpiConfig>(back->entity("Mst"))->mstiConfig("Mst1"));
+  for (bool const isAlone : {false, true}) {
+    SCOPED_TRACE(isAlone);
+    begin();
+    published->entityIs(instance->mstiConfig("Mst1"));
+    meet();
+    sync();
+    own->entityIs(copy());
+    sync();
+    cut();
+    published->entityDel("Mst");
+    if (isAlone) instance->mstiConfigDel("Mst1");
+    meet();
+    sync();
+    auto const mine = Ptr<Stp::StpiConfig>(own->entity("Mst"))->mstiConfig("Mst1");
+    EXPECT_TRUE(mine && replicas->entity("Mst1"));
+    EXPECT_NE(replicas->entity("Mst1"), mine);
+    ASSERT_TRUE(back->entity("Mst"));
+    EXPECT_TRUE(Ptr<Stp::StpiConfig>(back->entity("Mst"))->mstiConfig("Mst1"));
+  }
 }
 
 // The former publisher lets go of the root, and is heard in two parts, cut at each byte.
@@ -167,6 +190,7 @@ TEST_F(Handover, CallsARootWholeOnlyWithItsMembers) {
   };
   for (std::size_t size = 0, all = 1; size <= all; ++size) {
     SCOPED_TRACE(size);
+    begin();
     published->entityIs(Stp::configFactory("bridge"));
     Ptr<Stp::Config>(published->entity("bridge"))->portConfigIs("Et1");
     meet();
@@ -181,8 +205,6 @@ TEST_F(Handover, CallsARootWholeOnlyWithItsMembers) {
     carry(*replica, *publisher);
     sync();
     EXPECT_EQ(heard->ports, 1u);
-    cut();
-    for (auto const& each : {replicas, own, back}) each->entityDelAll();
   }
 }
 

@@ -56,7 +56,11 @@ void Lifetimes::supersede(Binding& binding) {
 }
 
 void Lifetimes::forgetMembers(Binding const& binding) {
-  for (Ptr<Binding> const& member : table_.members(*binding.entity())) forget(*member);
+  for (Ptr<Binding> const& member : table_.members(*binding.entity())) {
+    Ptr<Entity> const entity(member->entity());
+    forget(*member);
+    announceAgain(*entity);  // it may be an entry of the directory as well
+  }
 }
 
 void Lifetimes::detach(Binding& binding) {

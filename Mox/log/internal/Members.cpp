@@ -173,7 +173,7 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   // It is put back, or it was announced by itself before its owner came onto the log.
   auto const isFree = [&] {
     Ptr<Entity> const parent = entity->parent();
-    if (isOwn(member.id)) return !parent && !owner.isDirectory();
+    if (isOwn(member.id)) return !parent && !owner.isDirectory() && !table_.entryOf(*entity);
     return !parent || owner.isDirectory() || Ptr<Dir>(parent);
   };
   bool const isHere = members.holds(*entity);
