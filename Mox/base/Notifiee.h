@@ -41,7 +41,8 @@ class MOX_API PtrInterface::NotifieeConst : public PtrInterface {
   bool hasNotificationActive() const { return active_; }
   virtual void hasNotificationActiveIs(bool active);
   /// Marks the object for deletion; a marked one hears nothing, unless somebody switches it on. If
-  /// it is registered meanwhile, that counts from the moment at which it loses the mark.
+  /// it is registered or unregistered meanwhile, that counts from the moment at which it loses the
+  /// mark.
   virtual void moxDoZombieReactors(bool marked) { moxMarkedForDeletionIs(marked); }
 
   /// The object that it acts for: itself, unless it listens on behalf of another one.

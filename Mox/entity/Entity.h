@@ -145,6 +145,8 @@ class MOX_API Entity : public MapMember {
 ///
 /// It watches any entity of its type's topmost base below `Entity`, and hears of the attributes of
 /// the class levels that both have. The `notifier()` of a level that the entity lacks is null.
+///
+/// It comes from `make` or `watch`: a delivery may still use it when its last reference has gone.
 class MOX_API Entity::NotifieeConst : public PtrInterface::NotifieeConst {
  public:
   ~NotifieeConst() override;

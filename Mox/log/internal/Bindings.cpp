@@ -86,7 +86,8 @@ bool Bindings::isBelow(Binding* directory, Entity& entity) {
   return false;
 }
 
-void Bindings::replicaMoved(Binding const& owner, void const* key) const {
+// Inlined into its caller, it would make every change of a setting pay for its frame.
+[[gnu::noinline]] void Bindings::replicaMoved(Binding const& owner, void const* key) const {
   if (!key || &owner != replicator() || !publisher()) return;
   MoxAttr const& entries = *Dir::moxTable.find(Dir::entriesId);
   bool const hasLeft = !owner.collection(entries).find(key);
