@@ -94,9 +94,13 @@ bool Bindings::isBelow(Binding* directory, Entity& entity) {
   if (hasLeft && publisher()->collection(entries).find(key)) publisher()->owe(entries, key);
 }
 
+void Bindings::oweEntry(Entity& entity) const {
+  if (Place const entry = entryOf(entity)) entry.owner->owe(*entry.attribute, entry.key);
+}
+
 void Bindings::partMoved(Entity& part) const {
   if (!publisher() || !replicator()) return;
-  if (Place const entry = entryOf(part)) publisher()->owe(*entry.attribute, entry.key);
+  oweEntry(part);
   forMembers(part, [this](Entity& member) { partMoved(member); });
 }
 

@@ -61,6 +61,8 @@ class Bindings {
   /// The same of the directory of replicas, or of an owner that the peer announces.
   bool isReplica(Entity& entity) const;
 
+  /// If the published directory has the entity, that is written anew.
+  void oweEntry(Entity& entity) const;
   /// A key of that owner has changed. If a replica has left its directory, what the published one
   /// has under its name may go to the peer now.
   void replicaMoved(Binding const& owner, void const* key) const;

@@ -59,7 +59,7 @@ void Lifetimes::forgetMembers(Binding const& binding) {
   for (Ptr<Binding> const& member : table_.members(*binding.entity())) {
     Ptr<Entity> const entity(member->entity());
     forget(*member);
-    announceAgain(*entity);  // it may be an entry of the directory as well
+    table_.oweEntry(*entity);  // as an entry it has to be announced by itself
   }
 }
 
