@@ -399,7 +399,8 @@ TEST_F(Wholeness, ComesThoughAMemberRefersToItsOwner) {
   EXPECT_TRUE(until([&] { return replicas->entity("switch") != nullptr; }));
   port->laneIs("late");
   EXPECT_TRUE(until([&] { return replica->isSynchronized(); }));
-  port->ownerIs(nullptr);
+  port->ownerIs(nullptr);  // or the two would live for ever, at either end
+  sync();
 }
 
 // The switch that holds the port is published when half of that has come, and lists it anew.
