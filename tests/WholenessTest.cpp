@@ -507,6 +507,13 @@ class Relay : public Wholeness {
       sync(*above, *follower);
     }
   }
+  /// The follower gets that part of the replicas, and nothing else.
+  void passOnOnly(Ptr<Mox::Entity> const& part) {
+    auto const shown = make<Mox::Dir>("parts");
+    shown->entityIs(part);
+    connectFollower(shown);
+    sync(*above, *follower);
+  }
   bool isWholeThere(char const* name) const { return isWholeIn(*copies, name); }
 
   using test::LogTest::sync;
@@ -693,10 +700,7 @@ TEST_F(Relay, MayPublishAPartOfAReplicaThatIsStillToCome) {
     auto const copy = replicaOf<Stp::StpiConfig>("Mst");
     return copy && copy->mstiConfig("Mst1");
   }));
-  auto const parts = make<Mox::Dir>("parts");
-  parts->entityIs(replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1"));
-  connectFollower(parts);
-  sync(*above, *follower);
+  passOnOnly(replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1"));
   EXPECT_FALSE(isWhole("Mst") || isWholeThere("Mst1") || follower->isSynchronized());
   settle();
   EXPECT_TRUE(isWhole("Mst") && isWholeThere("Mst1") && follower->isSynchronized());
@@ -707,14 +711,11 @@ TEST_F(Relay, MayPublishAPartOfAReplicaThatIsStillToCome) {
 
 // Its own connection ends when one of them has become a member of the other.
 TEST_F(Relay, CallsARootThatHasBecomeAPartAsWholeAsItsOwner) {
-  auto const parts = make<Mox::Dir>("parts");
   published->entityDelAll();
   published->entityIs(instance->mstiConfig("Mst1"));
   connect();
   sync();
-  parts->entityIs(replicas->entity("Mst1"));
-  connectFollower(parts);
-  settle();
+  passOnOnly(replicas->entity("Mst1"));
   published->entityIs(instance);
   settle();
   published->entityDel("Mst1");
@@ -727,14 +728,11 @@ TEST_F(Relay, CallsARootThatHasBecomeAPartAsWholeAsItsOwner) {
 
 // After a cut its publisher holds it back, so as a root it would never be whole.
 TEST_F(Relay, CallsAPartThatIsNoRootAnyMoreAsWholeAsItsOwner) {
-  auto const parts = make<Mox::Dir>("parts");
   auto const part = instance->mstiConfig("Mst1");
   published->entityIs(part);
   connect();
   sync();
-  parts->entityIs(replicas->entity("Mst1"));
-  connectFollower(parts);
-  settle();
+  passOnOnly(replicas->entity("Mst1"));
   connect();
   part->moxNboAttrLogSaIs(Mox::StreamAdapter::outputHold, 0, publisher->out(), nullptr);
   settle();
@@ -746,12 +744,9 @@ TEST_F(Relay, CallsAPartThatIsNoRootAnyMoreAsWholeAsItsOwner) {
 }
 
 TEST_F(Relay, KeepsAPartThatIsRemovedDuringACutForItsOwn) {
-  auto const parts = make<Mox::Dir>("parts");
   connect();
   sync();
-  parts->entityIs(replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1"));
-  connectFollower(parts);
-  settle();
+  passOnOnly(replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1"));
   cut();
   instance->mstiConfigDel("Mst1");
   connect({.room = 1});

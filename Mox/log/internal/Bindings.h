@@ -66,7 +66,8 @@ class Bindings {
   /// A key of that owner has changed. If a replica has left its directory, what the published one
   /// has under its name may go to the peer now.
   void replicaMoved(Binding const& owner, void const* key) const;
-  /// The same of something that has left its owner, and of all that it owns.
+  /// An entity has left its owner, or come to one. What is published of it, or of all that it owns,
+  /// may go to the peer now.
   void partMoved(Entity& part) const;
 
   /// The flags for an entity that this end announces below or for `holder`.
