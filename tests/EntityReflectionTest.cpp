@@ -485,6 +485,13 @@ TEST_F(Reflection, ReportsOfTheEntityThatItWraps) {
   wrapper->moxDoZombieReactors(false);
   EXPECT_TRUE(wrapper->hasNotificationActive());
   EXPECT_EQ(change(), "395, ");
+  wrapper->hasNotificationActiveIs(false);
+  wrapper->isRegisteredNotifieeIs(true);
+  wrapper->moxDoZombieReactors(true);
+  EXPECT_FALSE(wrapper->isRegisteredNotifiee());
+  EXPECT_EQ(change(), "");
+  wrapper->moxDoZombieReactors(false);
+  EXPECT_EQ(change(), "395, ");
   wrapper->notifierIs(two);
   EXPECT_EQ(wrapper->obj(), two.get());
   EXPECT_EQ(one->references(), 1u);

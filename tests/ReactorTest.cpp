@@ -227,6 +227,15 @@ TEST_F(Reactors, HearNothingWhileSwitchedOffOrMarked) {
   EXPECT_EQ(change(), "");
   c_->moxDoZombieReactors(false);
   EXPECT_EQ(change(), "c");
+
+  // One that is marked, but active again, keeps its place.
+  a_->isRegisteredNotifieeIs(true);
+  c_->moxDoZombieReactors(true);
+  c_->hasNotificationActiveIs(true);
+  a_->hasNotificationActiveIs(false);
+  a_->hasNotificationActiveIs(true);
+  c_->isRegisteredNotifieeIs(true);
+  EXPECT_EQ(change(), "ca");
 }
 
 TEST_F(Reactors, WatchOneEntityOfTheirType) {

@@ -43,7 +43,10 @@ class MOX_API PtrInterface::NotifieeConst : public PtrInterface {
   /// Marks the object for deletion; a marked one hears nothing, unless somebody switches it on. If
   /// it is registered or unregistered meanwhile, that counts from the moment at which it loses the
   /// mark.
-  virtual void moxDoZombieReactors(bool marked) { moxMarkedForDeletionIs(marked); }
+  virtual void moxDoZombieReactors(bool marked) {
+    moxMarkedForDeletionIs(marked);
+    if (marked && registered_) isRegisteredNotifieeIs(true);  // it may have been off already
+  }
 
   /// The object that it acts for: itself, unless it listens on behalf of another one.
   virtual Ptr<NotifieeConst> moxReactor() const { return moxRawReactor(); }

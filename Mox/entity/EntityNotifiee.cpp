@@ -33,7 +33,8 @@ void Entity::NotifieeConst::notifierIs(Ptr<PtrInterface const> const& notifier) 
 }
 
 void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) const {
-  if (registered == isRegisteredNotifiee() && !moxMarkedForDeletion()) return;
+  bool const waits = moxMarkedForDeletion() && !hasNotificationActive();
+  if (registered == isRegisteredNotifiee() && !waits) return;
   auto* const self = const_cast<NotifieeConst*>(this);
   self->unlink();
   PtrInterface::NotifieeConst::isRegisteredNotifieeIs(registered);
@@ -57,8 +58,7 @@ void Entity::NotifieeConst::isWeakReferenceIs(bool weak) {
 void Entity::NotifieeConst::moxDoZombieReactors(bool marked) {
   if (marked == moxMarkedForDeletion()) return;
   hasNotificationActiveIs(!marked);
-  moxMarkedForDeletionIs(marked);
-  if (marked && isRegisteredNotifiee()) isRegisteredNotifieeIs(true);  // it has been off already
+  PtrInterface::NotifieeConst::moxDoZombieReactors(marked);
 }
 
 void Entity::NotifieeConst::changed(AttributeId id, void const*) {
