@@ -290,11 +290,15 @@ TEST_F(HostileLog, TracesWhyItRefuses) {
   }
 
   // The name of a type comes from the peer, which may choose a long one.
+  // It makes no lines of its own.
   Traced const traced;
   replica->receivedIs(record(
-      1, 136, section(1, text("Stp::Later" + std::string(9999, 'r')) + text("Stp::Earlier")), 151));
-  EXPECT_EQ(traced.str(), "refused attribute 136: an announcement of the unknown type Stp::Late" +
-                              std::string(91, 'r') + "\n");
+      1, 136,
+      section(1, text("Stp\n:\x7f\x1b:Later" + std::string(9999, 'r')) + text("Stp::Earlier")),
+      151));
+  EXPECT_EQ(traced.str(),
+            "refused attribute 136: an announcement of the unknown type Stp?:??:Late" +
+                std::string(88, 'r') + "\n");
   expectInStep();
 }
 
