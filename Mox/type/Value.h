@@ -69,15 +69,15 @@ struct Bits {
     return static_cast<T>(word >> low & mask);
   }
   /// The word with another value in the field; one too wide for it loses its high bits.
-  template <class T>
-  static constexpr unsigned set(unsigned word, T const& value) {
+  template <class Word, class T>
+  static constexpr Word set(Word word, T const& value) {
     unsigned field = 0;
     if constexpr (std::is_class_v<T>) {
       field = value.value();
     } else {
       field = static_cast<unsigned>(value);
     }
-    return (word & ~(mask << low)) | (field & mask) << low;
+    return static_cast<Word>((word & ~(mask << low)) | (field & mask) << low);
   }
 };
 
