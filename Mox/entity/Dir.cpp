@@ -107,9 +107,13 @@ Ptr<Entity> Dir::entityDel(Name const& name) {
 bool Dir::isWhole(Entity const& entity) {
   Arrival const arrival = entity.moxArrival();
   Ptr<Entity> const parent = entity.parent();
-  bool const isMember = parent && !Ptr<Dir>(parent);
-  // A member that is no replica by itself, or no longer, may have an old mark.
-  if (isMember && (arrival == Arrival::own || !isReplica(entity))) return isWhole(*parent);
+  if (parent && !Ptr<Dir>(parent)) {
+    // A member that is no replica by itself, or no longer, may have an old mark. That matters only
+    // where it says something else than the owner.
+    bool const ofOwner = isWhole(*parent);
+    bool const differs = arrival != Arrival::own && (arrival == Arrival::whole) != ofOwner;
+    return differs && isReplica(entity) ? !ofOwner : ofOwner;
+  }
   return arrival != Arrival::part && (arrival != Arrival::left || !isReplica(entity));
 }
 

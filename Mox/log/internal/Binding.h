@@ -21,7 +21,7 @@ class Log {
   virtual void blocked(Binding& binding) = 0;
   virtual void unblocked() = 0;
   virtual void entityEnds(Binding& binding) = 0;
-  /// The entity has become whole at this end, or no longer is.
+  /// The entity may have become whole at this end, or may no longer be.
   virtual void wholenessChanged(Binding& binding) = 0;
   /// The first state that begins where all of a root is owed, or null.
   virtual Ptr<FirstState> firstState(Binding const& root) = 0;
@@ -95,7 +95,8 @@ class Binding final : public StreamAdapter {
   void logHasEnded();
 
   bool isDirectory() const { return id_ == directoryId; }
-  /// Whether the peer is to hear when it is whole: a directory, or an entry of one.
+  /// Whether it is a directory, or has been an entry of one since it got its id. The peer is to
+  /// hear when such a one is whole.
   bool isRoot() const { return isDirectory() || isEntry_; }
   void wholenessChanged() {
     if (log_) log_->wholenessChanged(*this);
@@ -205,7 +206,10 @@ class Binding final : public StreamAdapter {
   void updateHold() { isWeakReferenceIs(!holdsForCaller() && !holdsForPeer_); }
   void dropDebts();
 
-  static inline Recurring<Log> recurringLog_;
+  // Threads that shared it would take it from each other at every change. With this model, reading
+  // it costs no call.
+  static inline constinit thread_local Recurring<Log> recurringLog_
+      [[gnu::tls_model("initial-exec")]];
 
   bool isEntry_ : 1 = false;
   bool holdsForCaller_ : 1 = false;

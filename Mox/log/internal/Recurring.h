@@ -1,7 +1,5 @@
 #pragma once
 
-#include <atomic>
-
 namespace Mox::NboAttrLog {
 
 /// A pointer that is nearly always the one of the last time, and is read from memory that the
@@ -12,17 +10,17 @@ class Recurring {
  public:
   /// Returns `present`.
   T* operator()(T* present) {
-    T* last = last_.load(std::memory_order_relaxed);
+    T* last = last_;
     bool isOther = last != present;
     // Where the two are known to be equal, a compiler would use the one that has to be waited for.
     asm("" : "+r"(isOther));
     if (isOther) [[unlikely]]
-      last_.store(last = present, std::memory_order_relaxed);
+      last_ = last = present;
     return last;
   }
 
  private:
-  std::atomic<T*> last_ = nullptr;
+  T* last_ = nullptr;
 };
 
 }  // namespace Mox::NboAttrLog
