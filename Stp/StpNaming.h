@@ -22,8 +22,8 @@ STP_API bool isStpInstanceName(Mox::String8 const& name);
 
 /// The name of the spanning-tree instance that holds the MST instance.
 STP_API Mox::String8 instanceNameToStpiName(Mox::String8 name);
-/// The id in an MST instance's name. A name without a number, or with 0, is a range error that
-/// names it.
+/// The id in an MST instance's name, 0 for "Cist". Any other name without a number, or with 0, is a
+/// range error that names it.
 STP_API InstanceId mstiNameToInstanceId(Mox::String8 const& name);
 
 /// The name of the state; "unknown" for a number without one.

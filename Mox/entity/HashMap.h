@@ -16,7 +16,8 @@ enum class Arrival : std::uint8_t {
   whole,  // all that its publisher had, and changes follow
 };
 
-/// What a map holds: an entity, or an entry with a key and a value.
+/// What a map holds: an entity, or an entry with a key and a value. But for `moxIsNew`, the marks
+/// are those of the attribute logs.
 class MOX_API MapMember : public PtrInterface {
  public:
   /// True while reactors are being told that it has come into its collection; false when they are
@@ -30,10 +31,10 @@ class MOX_API MapMember : public PtrInterface {
   /// The same, and the peer could write to it. So its non-destructing mark may come from there.
   bool moxWasShared() const { return wasShared_; }
   void moxWasSharedIs(bool wasShared) { wasShared_ = wasShared; }
-  /// Of an entity, in a directory or out of it. An attribute log sets it.
+  /// Of an entity, in a directory or out of it.
   Arrival moxArrival() const { return arrival_; }
   void moxArrivalIs(Arrival arrival) { arrival_ = arrival; }
-  /// Of an entity: a log publishes something below it by itself, which is as whole as this one.
+  /// Of an entity: something below it is published by itself, and is as whole as this one.
   bool moxHasPublishedPart() const { return hasPublishedPart_; }
   void moxHasPublishedPartIs(bool hasPart) { hasPublishedPart_ = hasPart; }
 

@@ -12,7 +12,7 @@ namespace Mox::NboAttrLog {
 
 class Log;
 
-/// One end of an attribute log. It cuts the received bytes into records, has each applied by its
+/// The log behind a `Connection`. It cuts the received bytes into records, has each applied by its
 /// adapter, and lets the adapters that owe something write when there is room.
 class MOX_API Demuxer : public PtrInterface {
  public:
