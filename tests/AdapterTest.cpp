@@ -465,6 +465,85 @@ TEST_F(Adapters, MayBeAttachedToAnEntityThatIsEnding) {
   }
 }
 
+/// Runs an action once it hears that a certain root is no longer whole.
+struct OnceNotWhole : Mox::Dir::Notifiee {
+  void onSynchronized(Mox::Name name) override {
+    auto const entry = notifier()->entry(name);
+    if (action && name == root && entry && !entry->isSynchronized()) {
+      std::exchange(action, nullptr)();
+    }
+  }
+  void onNotificationException(AttributeId) override { ADD_FAILURE() << "the action has failed"; }
+
+  Mox::Name root;
+  std::function<void()> action;
+};
+
+// A replica that leaves its log is no longer whole, and its members come first, which are roots
+// too. Who hears of that may do as much again, in the middle of it.
+TEST_F(Adapters, MayBeMovedWhileTheyAreBeingMoved) {
+  published->entityIs(msti);
+  published->entityIs(root->mstiConfigIs("Mst2", InstanceId(2)));
+  auto const heard = Mox::watch<OnceNotWhole>(replicas);
+  Ptr<Stp::StpiConfig> mine;
+  Ptr<Adapter> own;
+  std::vector<Ptr<Adapter>> moved;
+  auto const moveAway = [&](Entity& entity) {
+    Ptr<Adapter> const adapter = entity.moxNboAttrLogSa(replica->out());
+    if (!adapter) return;  // it is off already
+    adapter->doRemountSelf(second.out());
+    moved.push_back(adapter);
+  };
+  std::function<void()> const deeds[] = {
+      [&] { replica = nullptr; },
+      [&] { own->doRemountSelf(replica->out()); },
+      [&] { moveAway(*mine); },
+      [&] {
+        for (char const* const name : {"Mst1", "Mst2"}) moveAway(*mine->mstiConfig(name));
+      },
+      [&] { own->notifierIs(make<Stp::StpiConfig>("stranger")); },
+      [&] { mine->moxNboAttrLogSaIs(0, 0, replica->out(), nullptr); },
+  };
+  for (auto const& deed : deeds) {
+    std::function<void()> const moves[] = {
+        [&] { own->doRemountSelf(nullptr); },
+        [&] { own->doRemountSelf(replica->out()); },
+        [&] { own->notifierIs(nullptr); },
+        [&] {  // the publisher has announced the root anew by then
+          heard->action = nullptr;
+          own->doRemountSelf(nullptr);
+          sync();
+          heard->action = deed;
+          own->doRemountSelf(replica->out());
+        },
+    };
+    for (unsigned i = 0; i < 2 * std::size(moves); ++i) {
+      heard->root = i % 2 ? "Mst" : "Mst1";
+      SCOPED_TRACE(testing::Message() << &deed - deeds << ' ' << i);
+      start();
+      mine = replicaOf<Stp::StpiConfig>("Mst");
+      own = mine->moxNboAttrLogSa(replica->out());
+      heard->action = deed;
+      moves[i / 2]();
+      EXPECT_FALSE(heard->action);
+      for (Ptr<Adapter> const& one : std::exchange(moved, {})) {
+        EXPECT_EQ(one->nboAttrLogOut(), second.out());
+      }
+      std::vector<Ptr<Out>> logs;
+      mine->moxFindAdapter([&](Entity::NotifieeConst const& one) {
+        Ptr<Out> const log = static_cast<Adapter const&>(one).nboAttrLogOut();
+        EXPECT_TRUE(!log || std::ranges::find(logs, log) == logs.end()) << "two on one log";
+        logs.push_back(log);
+        return false;
+      });
+      syncAll();
+      forTree(*mine, [&](Entity& entity) { entity.moxNboAttrLogSaDel(second.out()); });
+      start();
+      expectInStep();
+    }
+  }
+}
+
 // Each thing that a replica's reactor may do to its adapter, in the middle of each kind of record.
 class Meddling : public Adapters, public testing::WithParamInterface<std::tuple<int, int>> {};
 
@@ -767,6 +846,21 @@ TEST_F(Adapters, TellTheirChannelEntryWhatIsHandedIn) {
     adapter(each.entity)
         ->handleAttrDeserialization(each.id, {}, static_cast<unsigned>(each.payload.size()), &in);
     EXPECT_EQ(entry->mode(), each.mode) << &each - cases;
+  }
+
+  // It may end the connection.
+  struct Ends : ChannelEntry {
+    explicit Ends(std::unique_ptr<Connection>& one) : connection(one) {}
+    void modeIs(Mode) override { connection = nullptr; }
+    std::unique_ptr<Connection>& connection;
+  };
+  for (auto const& each : cases) {
+    connect({.channelEntry = make<Ends>(publisher)}, {});
+    sync();
+    In in(each.payload);
+    adapter(each.entity)
+        ->handleAttrDeserialization(each.id, {}, static_cast<unsigned>(each.payload.size()), &in);
+    EXPECT_EQ(publisher == nullptr, each.mode != ChannelEntry::untouched);
   }
 }
 

@@ -24,6 +24,7 @@ class Demuxer::Parts final : public Log {
     sender.tell(binding, id, key);
   }
   void answer(Binding& binding, AttributeId id, std::uint32_t length, In& in) override {
+    Ptr<Demuxer> const held(&demuxer_);  // here and below: reactors may end the connection
     answerer.answer(binding, id, length, in);
   }
   bool isApplying(Binding const& binding) const override { return dispatcher.isApplying(binding); }
@@ -37,15 +38,24 @@ class Demuxer::Parts final : public Log {
   Ptr<FirstState> firstState(Binding const& root) override { return wholeness.firstState(root); }
   Ptr<FirstState> lateState(Binding const& holder) override { return wholeness.late(holder); }
   void attach(Binding& binding) override {
-    Entity& entity = *binding.entity();
-    if (Binding* const other = table.binding(entity)) lifetimes.detach(*other);
+    Ptr<Demuxer> const held(&demuxer_);
+    Ptr<Entity> const entity(binding.entity());
+    if (Binding* const other = table.binding(*entity)) {
+      lifetimes.detach(*other);
+      // Reactors have run, and may have attached either of them, or another one.
+      bool const isFree = !binding.isOnLog() && binding.entity() == entity.get();
+      if (!isFree || demuxer_.isClosed() || table.binding(*entity)) return;
+    }
     table.add(binding);
     binding.isAttached = true;
     // An entry of a directory may have no parent.
-    binding.holdsForCallerIs(!entity.parent() && !table.placeOf(entity));
+    binding.holdsForCallerIs(!entity->parent() && !table.placeOf(*entity));
     sender.announce(binding);
   }
-  void detach(Binding& binding) override { lifetimes.detach(binding); }
+  void detach(Binding& binding) override {
+    Ptr<Demuxer> const held(&demuxer_);
+    lifetimes.detach(binding);
+  }
 
   Bindings table{*this, demuxer_.options_.flags, demuxer_.options_.channelEntry};
   Waiters waiters{table};

@@ -66,6 +66,7 @@ void Binding::notifierIs(Ptr<PtrInterface const> const& notifier) {
   Ptr<Entity> const old(entity());  // its reactors hear of its end when all is done
   Ptr<Out> const log = nboAttrLogOut();
   doRemountSelf(nullptr);
+  if (log_) return;  // a reactor has attached it again
   if (!given || !given->fwkType()->table().isA(*table_)) return release();
   table_ = &given->fwkType()->table();
   NotifieeConst::notifierIs(given);

@@ -34,6 +34,7 @@ class Bindings {
 
   /// Null for an unknown id, and for that of the directories.
   Binding* binding(EntityId id) const { return byId_[isOwn(id)].find(id); }
+  bool has(Binding const& binding) const { return binding.isOn(log_); }
   /// With an id or, if it is still to be announced, without one.
   Binding* binding(Entity const& entity) const {
     return Binding::find(entity, [this](Binding const& one) { return one.isOn(log_); });

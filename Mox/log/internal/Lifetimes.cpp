@@ -67,7 +67,11 @@ void Lifetimes::detach(Binding& binding) {
   if (binding.isDirectory()) throwInternalException("a connection keeps its own directories");
   Ptr<Binding> const held(&binding);
   Ptr<Entity> const entity(binding.entity());
-  for (Ptr<Binding> const& member : table_.members(*entity)) detach(*member);
+  auto const stays = binding.tenure();
+  for (Ptr<Binding> const& member : table_.members(*entity)) {
+    if (table_.has(*member)) detach(*member);
+  }
+  if (!stays()) return;  // a reactor has taken it off, or attached it anew
   bool const isCopy = !binding.isAnnouncer();
   if (binding.entityId()) notes_.detached(binding);
   if (Place const place = binding.isAskedFor ? table_.placeOf(*entity) : Place()) {

@@ -253,7 +253,11 @@ void Members::nameIsKnown(Binding& owner, Entity& entity, Announcement const& me
   Binding& bound = table_.bind(entity, member.id, owner.memberFlags(), owner.msgChannelEntry());
   bound.ownerIs(owner);
   entity.moxMarkedForDeletionIs(false);
+  Ptr<Entity> const held(&entity);
+  Ptr<Binding> const alsoHeld(&bound);
+  auto const stays = bound.tenure();
   if (owner.isDirectory()) wholeness_.comes(entity);
+  if (!stays()) return;  // a reactor has taken it off
   waiters_.wake(entity);
   if (bound.isMade) {
     oweWhatIsSet(bound);
