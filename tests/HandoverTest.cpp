@@ -21,10 +21,24 @@ class Handover : public test::LogTest {
     instance->mstiConfigIs("Mst1", InstanceId(1))->mstiPortConfigIs("Et1");
     published->entityIs(instance);
   }
-  void meet(std::uint32_t flags = 0) {
+  void meet(std::uint32_t flags = 0, std::size_t room = 1 << 16) {
     cut();
-    publisher = std::make_unique<Connection>(published, back, Connection::Options{.flags = flags});
+    publisher = std::make_unique<Connection>(published, back,
+                                             Connection::Options{.flags = flags, .room = room});
     replica = std::make_unique<Connection>(own, replicas);
+  }
+  /// Plays a take-over behind each of the first records of a new connection.
+  template <class Begin, class TakeOver>
+  void atEachMoment(Begin&& prepare, TakeOver&& takeOver) {
+    for (int moment = 0; moment < 20; ++moment) {
+      SCOPED_TRACE(moment);
+      begin();
+      prepare();
+      meet(0, 1);
+      replica->toSend();
+      for (int i = 0; i < moment; ++i) deliver(*publisher, *replica);
+      takeOver();
+    }
   }
   Ptr<Stp::StpiConfig> copy() const { return replicaOf<Stp::StpiConfig>("Mst"); }
 
@@ -123,35 +137,140 @@ TEST_F(Handover, LeavesAnHeirItsMembers) {
 
 // It loses its id with the root that the heir gives back.
 TEST_F(Handover, GoesOnPublishingAMemberOfARootThatComesBack) {
-  auto const member = instance->mstiConfig("Mst1");
-  published->entityIs(member);
-  meet();
+  for (std::uint32_t const flags : {0u, std::uint32_t(Adapter::readOnlyRemote)}) {
+    SCOPED_TRACE(flags);
+    begin();
+    auto const member = instance->mstiConfig("Mst1");
+    published->entityIs(member);
+    meet(flags);
+    sync();
+    own->entityIs(copy());
+    published->entityDel("Mst");
+    sync();
+    ASSERT_TRUE(back->entity("Mst"));
+    EXPECT_TRUE(Ptr<Stp::StpiConfig>(back->entity("Mst"))->mstiConfig("Mst1"));
+    member->enabledIs(!member->enabled());
+    sync();
+    ASSERT_TRUE(replicas->entity("Mst1"));
+    EXPECT_EQ(replicaOf<Stp::MstiConfig>("Mst1")->enabled(), member->enabled());
+  }
+}
+
+// The heir has had the root since the cut, and takes over a part that the publisher publishes too.
+TEST_F(Handover, HearsWhatTheHeirWritesToAPart) {
+  Ptr<Stp::StpiConfig> mine;
+  atEachMoment(
+      [&] {
+        published->entityIs(instance->mstiConfig("Mst1"));
+        meet();
+        sync();
+        mine = replicaOf<Stp::StpiConfig>("Mst");
+        own->entityIs(replicas->entityDel("Mst"));
+      },
+      [&] {
+        auto const part = mine->mstiConfig("Mst1");
+        replicas->entityDel("Mst1");
+        own->entityIs(part);
+        sync();
+        part->enabledIs(!part->enabled());
+        sync();
+        ASSERT_TRUE(back->entity("Mst1"));
+        EXPECT_EQ(Ptr<Stp::MstiConfig>(back->entity("Mst1"))->enabled(), part->enabled());
+      });
+}
+
+// What the peer publishes no more goes from the replicas, though the heir publishes it.
+TEST_F(Handover, TakesAPartFromTheReplicasThatThePublisherHasGivenUp) {
+  atEachMoment(
+      [&] {
+        published->entityIs(instance->mstiConfig("Mst1"));
+        meet();
+        sync();
+        own->entityIs(replicas->entityDel("Mst"));
+        cut();
+        published->entityDelAll();
+      },
+      [&] {
+        sync();
+        EXPECT_FALSE(replicas->entity("Mst1"));
+        EXPECT_TRUE(Ptr<Stp::StpiConfig>(own->entity("Mst"))->mstiConfig("Mst1"));
+      });
+}
+
+// It has published the part before, which waits for as long as the root is a replica.
+TEST_F(Handover, GivesBackAPartWithTheRootBehindACut) {
+  atEachMoment(
+      [&] {
+        meet();
+        sync();
+        own->entityIs(copy()->mstiConfig("Mst1"));
+        sync();
+      },
+      [&] {
+        own->entityIs(replicas->entityDel("Mst"));
+        sync();
+        EXPECT_TRUE(back->entity("Mst1"));
+      });
+}
+
+// It stands among the replicas as well, and the peer publishes one of its name.
+TEST_F(Handover, LeavesAProcessAPartOfWhatItIsAboutToPublish) {
+  auto const part = instance->mstiConfig("Mst1");
+  back->entityIs(part);
+  own->entityIs(make<Stp::MstiConfig>("Mst1", InstanceId(1)));
+  meet(Adapter::readOnlyRemote);
+  carry(*replica, *publisher);
   sync();
-  own->entityIs(copy());
-  published->entityDel("Mst");
-  sync();
-  EXPECT_TRUE(back->entity("Mst"));
-  member->enabledIs(true);
-  sync();
-  ASSERT_TRUE(replicas->entity("Mst1"));
-  EXPECT_TRUE(replicaOf<Stp::MstiConfig>("Mst1")->enabled());
+  EXPECT_TRUE(part->mstiPortConfig("Et1"));
+  EXPECT_EQ(instance->mstiConfig("Mst1"), part);
+}
+
+// The heir gives the root back, and hears that its part is no longer whole.
+TEST_F(Handover, MayEndInsideAReactor) {
+  struct Ends : Mox::Dir::Notifiee {
+    void onSynchronized(Mox::Name name) override {
+      auto const entry = notifier()->entry(name);
+      if (connection && entry && !entry->isSynchronized()) *connection = nullptr;
+    }
+    std::unique_ptr<Connection>* connection = nullptr;
+  };
+  auto const reactor = Mox::watch<Ends>(replicas);
+  for (int moment = 0; moment < 60; ++moment) {
+    reactor->connection = nullptr;
+    begin();
+    published->entityIs(instance->mstiConfig("Mst1"));
+    meet(0, 1);
+    sync();
+    own->entityIs(replicas->entityDel("Mst"));
+    for (int i = 0; i < moment; ++i) cross();
+    own->entityDelAll();
+    reactor->connection = &replica;
+    while (replica && cross()) {
+    }
+  }
 }
 
 // Were the heir to offer it meanwhile, each end would give its own a new id, again and again.
 TEST_F(Handover, GivesNoPartBackWhileItsRootIsInStepWithThePublishers) {
-  auto root = make<Stp::StpiConfig>("Vl");
-  root->mstiConfigIs("Vl7", InstanceId(7));
-  published->entityIs(root);
-  meet();
-  sync();
-  own->entityIs(replicaOf<Stp::StpiConfig>("Vl")->mstiConfig("Vl7"));
-  sync();
-  published->entityDel("Vl");
-  sync();
-  EXPECT_FALSE(back->entity("Vl7"));
-  root = nullptr;
-  sync();
-  EXPECT_TRUE(back->entity("Vl7"));
+  for (bool const isKept : {false, true}) {  // by the heir, for itself
+    SCOPED_TRACE(isKept);
+    begin();
+    auto root = make<Stp::StpiConfig>("Vl");
+    root->mstiConfigIs("Vl7", InstanceId(7));
+    published->entityIs(root);
+    meet();
+    sync();
+    auto const mine = replicaOf<Stp::StpiConfig>("Vl");
+    own->entityIs(mine->mstiConfig("Vl7"));
+    if (isKept) kept->entityIs(mine);
+    sync();
+    published->entityDel("Vl");
+    sync();
+    EXPECT_FALSE(back->entity("Vl7"));
+    root = nullptr;
+    sync();
+    EXPECT_TRUE(back->entity("Vl7"));
+  }
 }
 
 // The heir owns the root since the cut. One of its members is a root that the publisher still has,

@@ -30,6 +30,17 @@ struct Diary : Mox::Dir::Notifiee {
   std::string text;
 };
 
+/// Looks at each root when it is called whole.
+struct Judge : Mox::Dir::Notifiee {
+  void onSynchronized(Mox::Name name) override {
+    Ptr<Mox::Dir::Entry> const entry = notifier()->entry(name);
+    if (entry && entry->isSynchronized() && !isAbsent) verdict(name);
+  }
+
+  std::function<void(Mox::Name)> verdict;
+  bool isAbsent = false;
+};
+
 class Wholeness : public test::LogTest {
  protected:
   Wholeness() {
@@ -62,6 +73,13 @@ class Wholeness : public test::LogTest {
       if (!deliver(*publisher, *replica) && !deliver(*replica, *publisher)) return false;
     }
     return true;
+  }
+
+  /// So many lanes have arrived, and their speed of 7.
+  static void expectLanes(Cabling::Port const& port, unsigned count) {
+    EXPECT_EQ(port.lane().members(), count);
+    using Lanes = std::remove_cvref_t<decltype(port.lane())>;
+    for (Lanes::IteratorConst at(port.lane()); at; at.advance()) EXPECT_EQ(at->speed(), 7u);
   }
 
   Ptr<Stp::StpiConfig> const instance = make<Stp::StpiConfig>("Mst");
@@ -259,6 +277,22 @@ TEST_F(Wholeness, OfAllThatIsPublishedWaitsForAnOrphanOfARootThatHasGone) {
   }
 }
 
+// It comes behind the listing, and leaves when half of it has arrived. Another root refers to it.
+TEST_F(Wholeness, OfAllThatIsPublishedWaitsForARootThatHasLeft) {
+  auto const stays = Cabling::portFactory("stays"), leaves = Cabling::portFactory("leaves");
+  for (int i = 0; i < 100; ++i) leaves->laneIs(Mox::format("%d", i))->speedIs(7);
+  published->entityIs(stays);
+  connect({.room = 1});
+  EXPECT_TRUE(until([&] { return replicas->entity("stays") != nullptr; }));
+  published->entityIs(leaves);
+  stays->peerIs(leaves);
+  auto const copy = [&] { return replicaOf<Cabling::Port>("stays")->peer(); };
+  EXPECT_TRUE(until([&] { return copy() && copy()->lane().members(); }));
+  published->entityDel("leaves");
+  EXPECT_TRUE(until([&] { return replica->isSynchronized(); }));
+  expectLanes(*copy(), 100);
+}
+
 // The first orphan has been listed when it comes to refer to the second one.
 TEST_F(Wholeness, OfAllThatIsPublishedWaitsForAnOrphanOfAnOrphan) {
   auto const first = make<Stp::StpiPortConfig>("first");
@@ -418,6 +452,182 @@ TEST_F(Wholeness, WaitsForAnOrphanThoughItsRootBeginsAnew) {
   EXPECT_TRUE(until([&] { return isWhole("port"); }));
   ASSERT_TRUE(copy()->peer());
   EXPECT_EQ(copy()->peer()->lane().members(), lanes);
+}
+
+// What is on its way belongs to each of the roots that it is a part of. It is changed at each
+// moment.
+TEST_F(Wholeness, WaitsForWhatBelongsToOtherRootsAsWell) {
+  using Adapter = Mox::StreamAdapter;
+  Ptr<Cabling::Switch> owner;
+  Ptr<Cabling::Port> port, peer;
+  auto const adapter = [&] { return port->moxNboAttrLogSa(publisher->out()); };
+  auto const addLane = [&] { port->laneIs("late")->speedIs(7); };
+  std::pair<char const*, std::function<void()>> const changes[] = {
+      {"it becomes a root", [&] { published->entityIs(port); }},
+      {"it becomes a root and gets a member",
+       [&] {
+         published->entityIs(port);
+         addLane();
+       }},
+      {"it becomes a root and leaves its owner, and another root refers to it",
+       [&] {
+         published->entityIs(port);
+         owner->portDel("port");
+         peer->peerIs(port);
+       }},
+      {"it is held for a moment",
+       [&] {
+         if (!adapter()) return;
+         adapter()->flagsIs(Adapter::outputHold);
+         adapter()->flagsIs(0);
+       }},
+      {"it gets a member while its adapter is off",
+       [&] {
+         if (!adapter()) return;
+         adapter()->hasNotificationActiveIs(false);
+         addLane();
+         adapter()->hasNotificationActiveIs(true);
+       }},
+  };
+  auto const judge = Mox::watch<Judge>(replicas);
+  judge->verdict = [&](Mox::Name name) {
+    if (name == "peer") return;
+    Ptr<Cabling::Switch> const root(replicas->entity(name));
+    Ptr<Cabling::Port> const copy = root ? root->port("port") : replicaOf<Cabling::Port>("port");
+    ASSERT_EQ(copy == nullptr, !owner->port("port") && name == "switch");
+    if (!copy) return;
+    EXPECT_EQ(copy->label(), port->label());
+    expectLanes(*copy, port->lane().members());
+  };
+  for (unsigned run = 0; run < 2 * std::size(changes); ++run) {
+    auto const& [what, change] = changes[run / 2];
+    bool const isRootAlready = run % 2;
+    bool isCutShort = true;
+    for (unsigned moment = 0; isCutShort; ++moment) {
+      SCOPED_TRACE(testing::Message() << what << ", " << isRootAlready << ", moment " << moment);
+      published->entityDelAll();
+      replicas->entityDelAll();
+      owner = Cabling::switchFactory("switch");
+      peer = Cabling::portFactory("peer");
+      port = owner->portIs("port");
+      port->labelIs(std::string(100'000, 'a').c_str());
+      for (int i = 0; i < 10; ++i) port->laneIs(Mox::format("%d", i))->speedIs(7);
+      published->entityIs(owner);
+      published->entityIs(peer);
+      if (isRootAlready) published->entityIs(port);
+      connect({.room = 1});
+      for (unsigned i = 0; i < moment; ++i) isCutShort = deliver(*publisher, *replica);
+      change();
+      judge->isAbsent = true;
+      deliver(*publisher, *replica);  // a word may have been on its way already
+      judge->isAbsent = false;
+      sync();
+      EXPECT_TRUE(replica->isSynchronized());
+    }
+  }
+}
+
+// Two roots refer to one orphan, and the second one comes while that is on its way.
+TEST_F(Wholeness, WaitsForAnOrphanThatAnotherRootHasNamed) {
+  for (bool const isLate : {false, true}) {  // the first root has been whole before it did
+    bool isCutShort = true;
+    for (unsigned moment = 0; isCutShort; ++moment) {
+      SCOPED_TRACE(testing::Message() << isLate << ", moment " << moment);
+      published->entityDelAll();
+      replicas->entityDelAll();
+      auto const orphan = Cabling::portFactory("orphan");
+      orphan->labelIs(std::string(100'000, 'a').c_str());
+      for (int i = 0; i < 3; ++i) orphan->laneIs(Mox::format("%d", i))->speedIs(7);
+      auto const first = Cabling::portFactory("first"), second = Cabling::portFactory("second");
+      second->peerIs(orphan);
+      published->entityIs(first);
+      connect({.room = 1});
+      if (isLate) sync();
+      first->peerIs(orphan);
+      for (unsigned i = 0; i < moment; ++i) isCutShort = deliver(*publisher, *replica);
+      published->entityIs(second);
+      EXPECT_TRUE(until([&] { return isWhole("second"); }));
+      auto const copy = replicaOf<Cabling::Port>("second")->peer();
+      ASSERT_TRUE(copy);
+      EXPECT_EQ(copy->label(), orphan->label());
+      expectLanes(*copy, 3);
+    }
+  }
+
+  // Nobody waits for one that may not write any more.
+  Ptr<Cabling::Port> const first(published->entity("first"));
+  first->peer()->labelIs("another");
+  first->peer()->moxNboAttrLogSa(publisher->out())->flagsIs(Mox::StreamAdapter::outputHold);
+  sync();
+  auto const third = Cabling::portFactory("third");
+  third->peerIs(first->peer());
+  published->entityIs(third);
+  sync();
+  EXPECT_TRUE(isWhole("third"));
+}
+
+TEST_F(Wholeness, ComesThoughAMemberIsToldOfAgainAndAgain) {
+  auto const msti = instance->mstiConfig("Mst1");
+  for (int i = 0; i < 100; ++i) msti->mstiPortConfigIs(Mox::format("Et%d", i));
+  connect({.room = 1});
+  EXPECT_TRUE(until([&] {
+    instance->mstiConfigNotify("Mst1");
+    return replica->isSynchronized();
+  }));
+  EXPECT_LT(replica->counters().received, 2000u);
+}
+
+// Each of them waits for itself alone, however they hang together.
+TEST_F(Wholeness, TakesNoLongerForAChainOfRoots) {
+  connect();
+  sync();
+  Ptr<Cabling::Lane> former;
+  for (int i = 0; i < 100; ++i) {
+    auto const owner = Cabling::switchFactory(Mox::format("switch%d", i));
+    auto const port = owner->portIs(Mox::format("port%d", i));
+    if (former) former->endIs(owner);
+    published->entityIs(owner);
+    published->entityIs(port);
+    former = port->laneIs(Mox::format("lane%d", i));
+    published->entityIs(former);
+  }
+  sync();
+  EXPECT_TRUE(replica->isSynchronized());
+}
+
+// It has been one before the cut, and a part of another one ever since.
+TEST_F(Wholeness, OfARootThatIsPublishedAgainBehindACut) {
+  auto const owner = Cabling::switchFactory("switch");
+  auto const port = owner->portIs("port");
+  published->entityIs(owner);
+  published->entityIs(port);
+  connect();
+  sync();
+  published->entityDel("port");
+  sync();
+  for (int i = 0; i < 100; ++i) port->laneIs(Mox::format("%d", i))->speedIs(7);
+  connect({.room = 1});
+  EXPECT_TRUE(until([&] { return port->moxNboAttrLogSa(publisher->out()) != nullptr; }));
+  published->entityIs(port);
+  EXPECT_TRUE(until([&] { return isWhole("port"); }));
+  expectLanes(*replicaOf<Cabling::Port>("port"), 100);
+}
+
+TEST_F(Wholeness, ComesThoughARootMovesAgainAndAgain) {
+  auto const active = make<Mox::Dir>("active"), standby = make<Mox::Dir>("standby");
+  for (int i = 0; i < 100; ++i) other->mstiConfigIs(Mox::format("Vl%d", i), InstanceId(2));
+  published->entityDel("Vl");
+  for (auto const& each : {active, published}) each->entityIs(other);
+  connect({.room = 1});
+  EXPECT_TRUE(until([&] {
+    if (replica->counters().received % 100 == 0) {
+      auto const& [from, to] =
+          active->entity("Vl") ? std::tie(active, standby) : std::tie(standby, active);
+      to->entityIs(from->entityDel("Vl"));
+    }
+    return replica->isSynchronized() || replica->counters().received > 5000;
+  }));
+  EXPECT_LT(replica->counters().received, 5000u);
 }
 
 // It stands among the replicas too, so the peer does not get it.
@@ -739,6 +949,48 @@ TEST_F(Relay, CallsAPartThatIsNoRootAnyMoreAsWholeAsItsOwner) {
   EXPECT_TRUE(isWhole("Mst"));
   EXPECT_FALSE(isWhole("Mst1") || isWholeThere("Mst1"));
   published->entityDel("Mst1");
+  settle();
+  EXPECT_TRUE(isWholeThere("Mst1") && follower->isSynchronized());
+  published->entityIs(part);
+  settle();
+  EXPECT_FALSE(isWhole("Mst1") || isWholeThere("Mst1"));
+}
+
+// Its follower lacks only a text when the relay is cut off. By the time that the relay has the root
+// again, much has changed.
+TEST_F(Relay, SendsARootAnewThatItHasLackedMeanwhile) {
+  auto const port = Cabling::portFactory("port");
+  port->labelIs(std::string(2'000'000, 'a').c_str());
+  port->laneIs("first")->speedIs(7);
+  published->entityIs(port);
+  connect();
+  sync();
+  connectFollower({.room = 1});
+  auto const copy = [&] { return Ptr<Cabling::Port>(copies->entity("port")); };
+  while (!copy() || !copy()->lane("first")) deliver(*above, *follower);
+  cut();
+  for (int i = 0; i < 300; ++i) port->laneIs(Mox::format("%d", i))->speedIs(7);
+  connect();
+  sync();
+  while (!isWholeThere("port")) ASSERT_TRUE(deliver(*above, *follower));
+  expectLanes(*copy(), 301);
+}
+
+// One follower has the root, and another one that part.
+TEST_F(Relay, ThatTakesOverTellsWhoeverHasAPart) {
+  connect();
+  sync();
+  auto const roots = make<Mox::Dir>("roots"), shown = make<Mox::Dir>("parts");
+  roots->entityIs(replicas->entity("Mst"));
+  shown->entityIs(replicaOf<Stp::StpiConfig>("Mst")->mstiConfig("Mst1"));
+  connectFollower(shown);
+  Connection second(roots, nullptr), last(nullptr, make<Mox::Dir>("last"));
+  sync(second, last);
+  settle();
+  cut();
+  settle();
+  EXPECT_FALSE(isWholeThere("Mst1"));
+  replicas->entityDel("Mst");
   settle();
   EXPECT_TRUE(isWholeThere("Mst1") && follower->isSynchronized());
 }

@@ -73,15 +73,17 @@ Entity* Announcer::writeReference(Binding& binding, MoxAttr const& attribute, vo
   if (Entity* const awaited = nameTarget(binding, target, of)) return awaited;
   Binding const& named = *table_.named(target);
   // No root announces an orphan, so what is owed of it belongs to those that refer to it.
-  Debts* const owed = target.parent() || !named.isAnnouncer() ? nullptr : named.debts();
-  if (owed && owed->isLinked() && !owed->firstState)
-    owed->firstState = of ? of : wholeness_.late(binding);
+  bool const isOrphan = !target.parent() && named.isAnnouncer();
+  if (isOrphan && named.debts() && named.mayWrite()) {
+    named.debts()->joinFirstStates(of ? of : wholeness_.late(binding));
+  }
   writer_.writeReference(binding, attribute, key, named.entityId());
   return nullptr;
 }
 
 Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void const* key,
                                Entity& member, Ptr<FirstState> const& of) {
+  if (owner.isDirectory()) Bindings::markOwners(member);
   // The peer would get a copy of what it publishes itself.
   bool const isReplica = owner.isDirectory() && table_.isReplica(member);
   if (isReplica || !member.fwkType()->table().make) {
@@ -107,6 +109,10 @@ Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void co
   if (!named) {
     // The peer may find a copy of an earlier one by its name, with all that it held.
     named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry(), first);
+    // It may have been a replica until now, and its parts with it.
+    if (member.moxHasPublishedPart()) {
+      forMembers(member, [this](Entity& part) { table_.partMoved(part); });
+    }
   } else {
     table_.renewFlags(*named, owner);
     if (first && named->isAnnouncer() && !owner.isDirectory()) named->oweAll(first);
@@ -132,7 +138,7 @@ Binding& Announcer::bindNew(Entity& entity, EntityId id, std::uint32_t flags,
   Binding& binding = table_.bind(entity, id, flags, std::move(channel));
   binding.oweAll(of);
   Debts& debts = *binding.debts();
-  (debts.firstState ? debts.ledger.awaited : debts.ledger.announced).pushFront(debts);
+  (debts.firstState ? debts.ledger.urgent : debts.ledger.announced).pushFront(debts);
   waiters_.wake(entity);
   return binding;
 }

@@ -31,7 +31,7 @@ void Binding::notificationFlagsIs(Mox_BitSet flags) {
   bool const isLifted = flags_ & ~flags & outputHold;
   flags_ = (flags & givenFlags) | (flags_ & ~givenFlags);
   if (isLifted && log_) {
-    if (isAnnouncer()) oweAll();
+    if (isAnnouncer()) oweAll(log_->lateState(*this));
     review();
     log_->unblocked();
   }
@@ -80,7 +80,7 @@ void Binding::hasNotificationActiveIs(bool active) {
   if (!active || !log_) return;
   // It has not heard what changed meanwhile, nor that the entity has an owner now.
   if (entity()->parent() && !isDirectory()) holdsForCallerIs(false);
-  if (isAnnouncer()) oweAll();
+  if (isAnnouncer()) oweAll(log_->lateState(*this));
 }
 
 void Binding::onNotificationException(AttributeId id) { traceUnwritten(id, currentErrorText()); }
@@ -162,9 +162,8 @@ void Binding::owe(MoxAttr const& attribute, void const* key) {
 void Binding::oweAll(Ptr<FirstState> const& firstState) {
   Debts& debts = ensureDebts();
   debts.allFrom = debts.resumeAt = 0;
-  Ptr<FirstState> const of = firstState ? firstState : debts.awaitedBy();
-  Ptr<FirstState> const ofRoot = isRoot() ? log_->firstState(*this) : nullptr;
-  if (ofRoot || firstState) debts.firstState = ofRoot ? ofRoot->joins(of) : firstState;
+  debts.firstState = joined(debts.firstState, firstState);
+  if (isRoot()) debts.firstState = joined(debts.firstState, log_->firstState(*this));
   debts.queue();
 }
 

@@ -101,7 +101,13 @@ void Bindings::oweEntry(Entity& entity) const {
 void Bindings::partMoved(Entity& part) const {
   if (!publisher() || !replicator()) return;
   oweEntry(part);
-  forMembers(part, [this](Entity& member) { partMoved(member); });
+  if (part.moxHasPublishedPart()) forMembers(part, [this](Entity& one) { partMoved(one); });
+}
+
+void Bindings::markOwners(Entity const& entry) {
+  for (Ptr<Entity> at = entry.parent(); at && !Ptr<Dir>(at); at = at->parent()) {
+    at->moxHasPublishedPartIs(true);
+  }
 }
 
 std::uint32_t Bindings::ownFlags(Binding const& holder) const {

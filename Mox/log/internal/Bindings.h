@@ -70,6 +70,8 @@ class Bindings {
   /// An entity has left its owner, or come to one. What is published of it, or of all that it owns,
   /// may go to the peer now.
   void partMoved(Entity& part) const;
+  /// Marks the owners of an entry that is a member as well: what becomes of them is to reach it.
+  static void markOwners(Entity const& entry);
 
   /// The flags for an entity that this end announces below or for `holder`.
   std::uint32_t ownFlags(Binding const& holder) const;

@@ -45,7 +45,7 @@ void CollectionDebt::restartWalk() {
   isAborted |= walk == Walk::open || walk == Walk::closing;
   walk = Walk::owed;
   walksAgain = false;
-  if (debts.firstState) firstState = debts.firstState;
+  firstState = joined(firstState, debts.firstState);
 }
 
 void CollectionDebt::oweWalk() {
@@ -121,26 +121,38 @@ void Debts::clear() {
   collections.clear();
 }
 
-void Debts::leaveFirstState() {
-  firstState = nullptr;
-  for (SettingDebt& debt : settings) debt.firstState = nullptr;
+template <class Visit>
+void Debts::forFirstStates(Visit&& visit) {
+  visit(firstState, allFrom != nothing);
+  for (SettingDebt& debt : settings) visit(debt.firstState, debt.sent != 0);
   for (auto const& debt : collections) {
-    debt->firstState = nullptr;
+    visit(debt->firstState, debt->walk != CollectionDebt::Walk::none);
     for (MapIterator at(debt->keys); at; at.advance()) {
-      static_cast<KeyDebt&>(*at.member()).firstState = nullptr;
+      visit(static_cast<KeyDebt&>(*at.member()).firstState, false);
     }
   }
 }
 
-Ptr<FirstState> Debts::awaitedBy() const {
-  if (firstState) return firstState;
-  for (SettingDebt const& debt : settings) {
-    if (debt.firstState) return debt.firstState;
-  }
-  for (auto const& debt : collections) {
-    if (debt->firstState) return debt->firstState;
-  }
-  return nullptr;
+Ptr<FirstState> Debts::firstStates() {
+  Ptr<FirstState> all;
+  forFirstStates([&](Ptr<FirstState> const& one, bool) { all = joined(all, one); });
+  return all;
+}
+
+void Debts::joinFirstStates(Ptr<FirstState> const& other) {
+  forFirstStates([&](Ptr<FirstState>& one, bool isUnderWay) {
+    if (one || isUnderWay) one = joined(one, other);
+  });
+}
+
+void Debts::leaveFirstStates() {
+  forFirstStates([](Ptr<FirstState>& one, bool) { one = nullptr; });
+}
+
+bool Debts::isOfFirstState() const {
+  auto const isThere = [](Ptr<FirstState> const& one) { return one != nullptr; };
+  return firstState || std::ranges::any_of(settings, isThere, &SettingDebt::firstState) ||
+         std::ranges::any_of(collections, isThere, &CollectionDebt::firstState);
 }
 
 }  // namespace Mox::NboAttrLog

@@ -22,7 +22,7 @@ class Debts;
 struct Ledger {
   Chain<Debts> turns;           // of those that can write something, in order
   Chain<Debts> announced;       // the same of new entities, the latest first
-  Chain<Debts> awaited;         // and of those that belong to a first state
+  Chain<Debts> urgent;          // and of those that belong to a first state
   std::size_t answerBytes = 0;  // the weight of the keys that are owed for refused records
   /// What was held until its debts were paid. Letting go calls reactors, so it waits until no
   /// record is being written.
@@ -152,7 +152,7 @@ class Debts final : public FlowOut, public Link {
   bool hasWork() const;
   /// Asks for a turn, unless it waits for one.
   void queue() {
-    if (!isLinked()) (awaitedBy() ? ledger.awaited : ledger.turns).push(*this);
+    if (!isLinked()) (isOfFirstState() ? ledger.urgent : ledger.turns).push(*this);
   }
 
   /// Null for one that is not owed by itself.
@@ -164,10 +164,12 @@ class Debts final : public FlowOut, public Link {
   /// Nothing is owed for a setting any more, but the end of a text that is half sent.
   void giveUp(MoxAttr const& attribute);
   void clear();
-  /// Nothing waits for these debts any more, since they may not be paid.
-  void leaveFirstState();
-  /// The first state that waits for some of them, or null.
-  Ptr<FirstState> awaitedBy() const;
+  /// All the first states that wait for some of these debts, or null.
+  Ptr<FirstState> firstStates();
+  /// Another one waits for them as well, but not for what has merely changed.
+  void joinFirstStates(Ptr<FirstState> const& other);
+  /// None does any more, since they may not be paid.
+  void leaveFirstStates();
   void letEntityGo() {
     if (held) ledger.paidUp.push_back(std::move(held));
   }
@@ -180,6 +182,13 @@ class Debts final : public FlowOut, public Link {
   Ptr<FirstState> firstState;     // to which all that is owed whole belongs
   std::vector<SettingDebt> settings;
   std::vector<std::unique_ptr<CollectionDebt>> collections;
+
+ private:
+  bool isOfFirstState() const;
+  /// Visits the first state of each debt, and tells whether a whole state, a text or a walk is
+  /// under way there. Else something has merely changed.
+  template <class Visit>
+  void forFirstStates(Visit&& visit);
 };
 
 }  // namespace Mox::NboAttrLog

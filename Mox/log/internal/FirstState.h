@@ -1,6 +1,8 @@
 #pragma once
 
 #include <algorithm>
+#include <iterator>
+#include <span>
 #include <vector>
 
 #include "Mox/base/Ptr.h"
@@ -23,19 +25,22 @@ class FirstState;
 
 /// What the peer is to hear of a root, or of the directory: that it is whole.
 struct Word : Link {
-  Word(EntityId id, Chain<Word>& chain) : of(id), due(chain) {}
+  Word(EntityId root, Chain<Word>& chain, bool lacks) : id(root), due(chain), hasLacked(lacks) {}
   ~Word();
 
-  EntityId const of;
+  EntityId const id;
   Chain<Word>& due;                 // of those that it may be time for
   FirstState* unwritten = nullptr;  // null once nothing of it is owed any more
   unsigned late = 0;                // what has joined that since it was listed
+  bool hasLacked;                   // something of it at this end, since its whole state was owed
 };
 
-/// The first state of a root, or of the directory, on its way to the peer. Whatever is still owed
-/// of it holds it, the end of a member whose state was cut short included.
+/// The first state of a root, or of the directory, on its way to the peer; or several, for what
+/// belongs to each of them. Whatever is still owed of it holds it, the end of a member whose state
+/// was cut short included.
 class FirstState final : public PtrInterface {
  public:
+  FirstState() = default;
   explicit FirstState(Word& word) : word_(&word) { word.unwritten = this; }
   ~FirstState() override {
     if (!word_) return;
@@ -46,26 +51,28 @@ class FirstState final : public PtrInterface {
   /// Its end does not matter to the word any more.
   void forget() { word_ = nullptr; }
 
-  /// Has another one wait for this one: the directory's for what its roots have named, though a
-  /// root may go meanwhile, and a root's for that of its member which is a root as well. Returns
-  /// the one to hold for both, which is the other one if this one waits for that already.
-  Ptr<FirstState> joins(Ptr<FirstState> const& other) {
-    if (!other || other.get() == this || !other->word_) return this;
-    if (other->isAwaitedBy(*this)) return other;
-    std::erase_if(within_, [&](auto const& one) { return one == other || !one->word_; });
-    within_.push_back(other);
-    return this;
+  /// What something holds that belongs to both. Either may be null.
+  friend Ptr<FirstState> joined(Ptr<FirstState> const& one, Ptr<FirstState> const& other) {
+    if (!one || !other || one == other) return one ? one : other;
+    // Thousands of roots may refer to one entity.
+    if (partsOf(one).size() < partsOf(other).size()) return joined(other, one);
+    auto const isMissing = [all = partsOf(one)](Ptr<FirstState> const& part) {
+      return part->word_ && std::ranges::find(all, part) == all.end();
+    };
+    if (std::ranges::none_of(partsOf(other), isMissing)) return one;
+    auto const both = make<FirstState>();
+    std::ranges::copy_if(partsOf(one), std::back_inserter(both->several_), &FirstState::word_);
+    std::ranges::copy_if(partsOf(other), std::back_inserter(both->several_), isMissing);
+    return both;
   }
 
  private:
-  bool isAwaitedBy(FirstState const& one) const {
-    return std::ranges::any_of(within_, [&](Ptr<FirstState> const& next) {
-      return next.get() == &one || next->isAwaitedBy(one);
-    });
+  static std::span<Ptr<FirstState> const> partsOf(Ptr<FirstState> const& one) {
+    return one->several_.empty() ? std::span(&one, 1) : std::span(one->several_);
   }
 
-  std::vector<Ptr<FirstState>> within_;
-  Word* word_;
+  std::vector<Ptr<FirstState>> several_;  // each once
+  Word* word_ = nullptr;                  // null for several, and once that does not matter
 };
 
 inline Word::~Word() {

@@ -97,6 +97,7 @@ void Lifetimes::peerEnded(EntityId id) {
 
   announceAgain(*entity);
   if (isCopy) {
+    table_.partMoved(*entity);
     letGo(*entity);
     wholeness_.left(*entity);
   }

@@ -19,9 +19,9 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   if (differs && !isStale && (!isHere || isOwn(member.id))) {
     throwRangeException("an announcement under the id of another entity");
   }
-  // Only what this end has put into an owner of the peer is the peer's to move. An entry of the
-  // directory leaves no owner here.
-  if (known && !isHere && isOwn(member.id) && !owner.isDirectory() &&
+  // Only what this end has put into an owner of the peer is the peer's to move. What has an owner
+  // or an entry here stays there.
+  if (known && !isHere && isOwn(member.id) && isFree(owner, member.id, *known->entity()) &&
       known->has(Binding::readOnlyRemote) &&
       (isReserved(known->ownerId()) || isOwn(known->ownerId()))) {
     throwRangeException("an announcement that would move what takes no changes");
@@ -72,8 +72,10 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
 // An entry of the directory of replicas may be a member of what this end announces. The peer has
 // its own elsewhere, so each end would give the other's a new id, without end.
 bool Members::isOwnPart(Binding const& owner, Entity& present) const {
-  Place const place = owner.isDirectory() ? table_.placeOf(present) : Place();
-  return place && !place.owner->isDirectory() && place.owner->isAnnouncer();
+  Ptr<Entity> const parent = owner.isDirectory() ? present.parent() : nullptr;
+  if (!parent || Ptr<Dir>(parent)) return false;
+  Binding const* const known = table_.binding(*parent);
+  return known ? known->isAnnouncer() : !table_.isReplica(*parent);
 }
 
 bool Members::hasUnseen(Binding const& owner, MoxAttr const& attribute, void const* key) const {
@@ -152,6 +154,12 @@ void Members::forgetRemoved(Binding& owner, MoxAttr const& attribute, void const
   for (Ptr<Binding> const& one : offered) lifetimes_.forget(*one);
 }
 
+bool Members::isFree(Binding const& owner, EntityId id, Entity& entity) const {
+  Ptr<Entity> const parent = entity.parent();
+  if (isOwn(id)) return !parent && !owner.isDirectory() && !table_.entryOf(entity);
+  return !parent || owner.isDirectory() || Ptr<Dir>(parent);
+}
+
 // What becomes of the entity depends on who gave the id, and on where the entity stands here:
 //
 //                       the peer gave the id          this end gave it
@@ -171,14 +179,9 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
     return neitherIsKnown(owner, attribute, member);
   }
   // It is put back, or it was announced by itself before its owner came onto the log.
-  auto const isFree = [&] {
-    Ptr<Entity> const parent = entity->parent();
-    if (isOwn(member.id)) return !parent && !owner.isDirectory() && !table_.entryOf(*entity);
-    return !parent || owner.isDirectory() || Ptr<Dir>(parent);
-  };
   bool const isHere = members.holds(*entity);
-  if (!isHere && isFree() && !vacate(owner, attribute, member)) return;
-  if (!isHere && (!isFree() || table_.binding(member.id) != &known)) {
+  if (!isHere && isFree(owner, member.id, *entity) && !vacate(owner, attribute, member)) return;
+  if (!isHere && (!isFree(owner, member.id, *entity) || table_.binding(member.id) != &known)) {
     // It still belongs to another owner here, so each end has to announce its own anew.
     lifetimes_.forget(known);
     lifetimes_.announceAgain(*entity);
@@ -188,13 +191,12 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   }
   if (!known.isListedUnder(owner)) known.listedAt = 0;
   known.isPutBack = false;
+  bool const isNewRoot = owner.isDirectory() && !isOwn(member.id) && !known.isRoot();
   known.ownerIs(owner);
   known.isUnconfirmedIs(false);
   table_.renewFlags(known, owner);
   entity->moxMarkedForDeletionIs(false);
-  // It has been no root before.
-  bool const isNew = entity->moxArrival() == Arrival::own || entity->moxArrival() == Arrival::left;
-  if (owner.isDirectory() && !isOwn(member.id) && isNew) wholeness_.comes(*entity);
+  if (isNewRoot) wholeness_.comes(*entity);
   if (isHere) return;
   known.holdsForPeerIs(false);
   // The follower may have given it up since, for a member that has been here meanwhile.
@@ -203,7 +205,9 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
   auto const stays = owner.tenure();
   doAll([&] { members.put(*owner.entity(), attribute.id, *entity); },
         [&] {
-          if (stays() && owner.isDirectory()) table_.replicas()->enteredNotify(*entity);
+          if (!stays() || !owner.isDirectory()) return;
+          Wholeness::tellOtherLogs(*entity);  // it may have kept its owner
+          table_.replicas()->enteredNotify(*entity);
         });
 }
 

@@ -18,7 +18,7 @@ void Notes::ended(Binding const& binding) {
   Note& note = notes_.emplace_back(Note{binding.entityId(), Kind::ended});
   ofPeer_ += !isOwn(note.id);
   note.ownerId = binding.ownerId();
-  if (binding.debts()) note.firstState = binding.debts()->awaitedBy();
+  if (binding.debts()) note.firstState = binding.debts()->firstStates();
 
   Binding const* const from = owner(binding.ownerId());
   if (!from || !from->debts()) return;

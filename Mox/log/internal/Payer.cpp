@@ -43,10 +43,10 @@ Debts* Payer::nextDebts() const {
   // the oldest of the new ones.
   unsigned const place = turns_ % 64;
   Debts* const shared = place % 16 == 1 ? ledger_.turns.front()
-                        : place == 0    ? ledger_.awaited.back()
+                        : place == 0    ? ledger_.urgent.back()
                         : place == 32   ? ledger_.announced.back()
                                         : nullptr;
-  for (Debts* const next : {shared, ledger_.awaited.front(), ledger_.announced.front()}) {
+  for (Debts* const next : {shared, ledger_.urgent.front(), ledger_.announced.front()}) {
     if (next) return next;
   }
   return ledger_.turns.front();
@@ -59,7 +59,7 @@ void Payer::turn(Debts& debts) {
     // One that may not write asks again when it may.
     return binding.entityId() ? wholeness_.blocked(binding) : sender_.writeOrphan(binding);
   }
-  bool const isNew = &debts == ledger_.awaited.front() || &debts == ledger_.announced.front();
+  bool const isNew = &debts == ledger_.urgent.front() || &debts == ledger_.announced.front();
   if (!isNew) debts.unlink();
   bool const isComplete = pass(binding, debts);
   // A new one that the room has stopped goes on where it stands, behind what it has announced.
@@ -165,7 +165,8 @@ void Payer::payKey(Binding& binding, CollectionDebt& debt, void const* key, bool
   KeyDebt* const earlier = debt.keys[key];
   // What has come behind the listing does not put the first state off.
   bool const isOfFirst = inWalk || (earlier && earlier->isUnlisted());
-  Ptr<FirstState> const firstState = isOfFirst ? debt.firstState : nullptr;
+  Ptr<FirstState> const firstState =
+      isOfFirst ? joined(debt.firstState, earlier ? earlier->firstState : nullptr) : nullptr;
   Entity* awaited = nullptr;
   bool const fitted = fits(binding, attribute, [&] {
     awaited = announcer_.writeKey(binding, attribute, key, firstState);

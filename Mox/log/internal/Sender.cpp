@@ -135,8 +135,8 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
       sent = 0;
     }
     // One that is started again is late.
-    if (debt->firstState && !firstState) {
-      firstState = sent ? debt->firstState : wholeness_.late(binding);
+    if (debt->firstState) {
+      firstState = joined(firstState, sent ? debt->firstState : wholeness_.late(binding));
     }
     binding.debts()->settingDel(attribute);
     if (isGivenUp) return;
@@ -181,9 +181,11 @@ void Sender::writeOrphan(Binding& binding) {
 [[gnu::noinline]] void Sender::parentChanged(Binding& binding) {
   if (binding.isDirectory()) return;
   binding.isAskedFor = binding.isMade = false;
-  table_.partMoved(*binding.entity());
-  wholeness_.changed(binding);  // it is as whole as what it belongs to now
-  if (binding.entity()->parent()) return binding.holdsForCallerIs(false);
+  Entity& entity = *binding.entity();
+  table_.partMoved(entity);
+  // It is as whole as what it belongs to now, and so are its members.
+  entity.moxHasPublishedPart() ? Wholeness::tellOtherLogs(entity) : wholeness_.changed(binding);
+  if (entity.parent()) return binding.holdsForCallerIs(false);
   binding.isRefused = false;       // as a member; it may be welcome by itself
   binding.isUnconfirmedIs(false);  // no owner is going to confirm it
   binding.review();                // or to announce it

@@ -27,9 +27,9 @@ void Sweeper::open(Binding& binding, MoxAttr const& attribute) {
     // The announcer may read this end's write of the key when its walk has passed it.
     if ((debt && debt->keys[key]) || conflicts_.isUnread(binding, attribute, key)) continue;
     transaction->inQuestion.add(key);
-    if (Binding* const member = named(binding, attribute, *at.member())) {
-      member->isUnconfirmedIs(true);
-    }
+    Binding* const member = named(binding, attribute, *at.member());
+    // Nobody would confirm an entry that this end announces.
+    if (member && !(binding.isDirectory() && member->isAnnouncer())) member->isUnconfirmedIs(true);
   }
 }
 

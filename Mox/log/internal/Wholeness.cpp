@@ -4,17 +4,6 @@
 
 namespace Mox::NboAttrLog {
 
-namespace {
-
-/// What becomes of the owners of a root that is a member as well is to reach it.
-void markOwners(Entity const& root) {
-  for (Ptr<Entity> at = root.parent(); at && !Ptr<Dir>(at); at = at->parent()) {
-    at->moxHasPublishedPartIs(true);
-  }
-}
-
-}  // namespace
-
 void Wholeness::begin() {
   Binding* const directory = table_.publisher();
   if (!directory) return;
@@ -23,19 +12,19 @@ void Wholeness::begin() {
 }
 
 void Wholeness::listed(Binding& root, Listing listing, Ptr<FirstState> const& of) {
-  markOwners(*root.entity());
-  if (listing != Listing::again && !root.isCalledWhole) {
-    ensureWord(root);
-    root.oweAll();
+  bool const isNew = listing != Listing::again && !root.isCalledWhole;
+  if (isNew) ensureWord(root);
+  if (word(root)) {
+    Ptr<FirstState> const all = of ? of : lateOf(*table_.publisher());
+    if (all) halfRoots_[root.entity()->moxName()] = all;
   }
-  Word* const pending = word(root);
-  Ptr<FirstState> const all = !pending || of ? of : lateOf(*table_.publisher());
-  if (pending && all) await(*pending, root, all);
+  if (isNew) root.oweAll();
 }
 
-void Wholeness::await(Word& word, Binding const& root, Ptr<FirstState> const& all) {
-  awaited_[root.entity()->moxName()] = all;
-  if (word.unwritten) word.unwritten->joins(all);
+Word& Wholeness::ensureWord(Binding const& root) {
+  if (Word* const pending = word(root)) return *pending;
+  bool const lacks = !Dir::isWhole(*root.entity());
+  return words_.try_emplace(root.entityId(), root.entityId(), due_, lacks).first->second;
 }
 
 Ptr<FirstState> Wholeness::late(Binding const& holder) {
@@ -43,13 +32,7 @@ Ptr<FirstState> Wholeness::late(Binding const& holder) {
   Ptr<FirstState> found;
   for (Ptr<Entity> at(holder.entity()); at; at = at->parent()) {
     Binding const* const root = table_.named(*at);
-    if (!root || !root->isRoot() || root->isDirectory()) continue;
-    Ptr<FirstState> const own = lateOf(*root);
-    if (found) {
-      found = found->joins(own);  // a root may be a member of another one
-    } else {
-      found = own;
-    }
+    if (root && root->isRoot() && !root->isDirectory()) found = joined(found, lateOf(*root));
   }
   return found ? found : lateOf(*table_.publisher());
 }
@@ -65,38 +48,45 @@ Ptr<FirstState> Wholeness::lateOf(Binding const& root) {
 Ptr<FirstState> Wholeness::firstState(Binding const& root) {
   Word* const pending = word(root);
   if (!pending) return nullptr;
-  if (pending->unwritten) return pending->unwritten;  // it may wait for orphans, too
-  auto const awaited = awaited_.find(root.entity()->moxName());
-  bool const isAwaited = awaited != awaited_.end() && isInDirectory(root);
-  Ptr<FirstState> const state = make<FirstState>(*pending);
-  if (isAwaited) state->joins(awaited->second);
-  return state;
+  Ptr<FirstState> const own =
+      pending->unwritten ? Ptr(pending->unwritten) : make<FirstState>(*pending);
+  // The directory waits for it, too, though the root may leave that before it is written.
+  auto const found = halfRoots_.find(root.entity()->moxName());
+  bool const isListed = found != halfRoots_.end() && table_.entryOf(*root.entity());
+  return isListed ? joined(own, found->second) : own;
 }
 
 void Wholeness::changed(Binding& root) {
   if (!table_.publisher() || !root.entityId() || !root.isAnnouncer() || !root.isRoot()) return;
-  markOwners(*root.entity());  // it may have come to new ones
+  Bindings::markOwners(*root.entity());  // it may have come to new ones
   if (Dir::isWhole(*root.entity())) {
     // Changes of the replica may still be owed. A state that is sent anew has them all.
-    if (word(root)) root.oweAll();
+    Word* const pending = word(root);
+    if (pending && std::exchange(pending->hasLacked, false)) root.oweAll();
     return;
   }
-  due_.push(ensureWord(root));
+  Word& pending = ensureWord(root);
+  pending.hasLacked = true;
+  due_.push(pending);
   // Without a root that has been whole, the directory is not whole either.
-  if (root.isDirectory() || !root.isCalledWhole || !root.mayWrite() || !isInDirectory(root)) return;
+  bool const isListed = !root.isDirectory() && table_.entryOf(*root.entity());
+  if (!isListed || !root.isCalledWhole || !root.mayWrite()) return;
   Binding const& directory = *table_.publisher();
   bool const wasWhole = !word(directory);
   due_.pushFront(ensureWord(directory));
   Ptr<FirstState> const all = firstState(directory);
-  if (!wasWhole) return await(*word(root), root, all);
-  for (auto& [id, pending] : words_) {  // others may have come since, and be half there
+  halfRoots_[root.entity()->moxName()] = all;
+  if (!wasWhole) return;
+  for (auto const& [id, other] : words_) {  // others may have come since, and be half there
     Binding const* const one = table_.binding(id);
-    if (one && one->mayWrite() && isInDirectory(*one)) await(pending, *one, all);
+    if (one && one->mayWrite() && table_.entryOf(*one->entity())) {
+      halfRoots_[one->entity()->moxName()] = all;
+    }
   }
 }
 
 void Wholeness::blocked(Binding& binding) {
-  if (binding.debts()) binding.debts()->leaveFirstState();
+  if (binding.debts()) binding.debts()->leaveFirstStates();
   release(binding);
 }
 
@@ -109,21 +99,14 @@ void Wholeness::forget(Binding const& binding) {
   if (binding.isRoot()) words_.erase(binding.entityId());
 }
 
-bool Wholeness::isInDirectory(Binding const& root) const {
-  Binding const* const directory = table_.publisher();
-  return directory && directory->members(*Dir::moxTable.find(Dir::entriesId)).holds(*root.entity());
-}
-
 void Wholeness::release(Binding const& root) {
-  if (root.isRoot() && !root.isDirectory() && isInDirectory(root)) {
-    unlisted(root.entity()->moxName());
-  }
+  if (root.isRoot() && table_.entryOf(*root.entity())) unlisted(root.entity()->moxName());
 }
 
 void Wholeness::writeDue() {
   while (Word* const next = due_.front()) {
     next->unlink();
-    writeDue(*next, next->of == directoryId ? *table_.publisher() : *table_.binding(next->of));
+    writeDue(*next, next->id == directoryId ? *table_.publisher() : *table_.binding(next->id));
   }
 }
 
@@ -136,7 +119,7 @@ void Wholeness::writeDue(Word& word, Binding& root) {
   // It has been interrupted. The peer hears that though it may be whole again by now.
   if (root.isCalledWhole) writer_.writeSyncMode(root, Binding::SyncMode::none);
   root.isCalledWhole = false;
-  bool const isListed = root.isDirectory() || isInDirectory(root);
+  bool const isListed = root.isDirectory() || table_.entryOf(*root.entity());
   if (isListed && (word.unwritten || !Dir::isWhole(*root.entity()))) return;
   if (isListed) {
     root.isCalledWhole = true;

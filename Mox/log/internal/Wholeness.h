@@ -21,7 +21,7 @@ class Wholeness {
   /// A root has been announced, as part of the directory's first state or behind it.
   void listed(Binding& root, Listing listing, Ptr<FirstState> const& of);
   /// The root of that name has left the directory.
-  void unlisted(Name const& name) { awaited_.erase(name); }
+  void unlisted(Name const& name) { halfRoots_.erase(name); }
   /// The first state of the root that the binding belongs to, for something that has changed behind
   /// the listing. Were the word to come before that is written, the peer might still have a member
   /// that is gone, or half of a target. What belongs to no root, or to one that the peer knows to
@@ -66,12 +66,7 @@ class Wholeness {
     auto const found = words_.find(root.entityId());
     return found == words_.end() ? nullptr : &found->second;
   }
-  Word& ensureWord(Binding const& root) {
-    return words_.try_emplace(root.entityId(), root.entityId(), due_).first->second;
-  }
-  bool isInDirectory(Binding const& root) const;
-  /// The word for the directory waits for the one for that root.
-  void await(Word& word, Binding const& root, Ptr<FirstState> const& all);
+  Word& ensureWord(Binding const& root);
   /// The directory does not wait for the root any more.
   void release(Binding const& root);
   void writeDue();
@@ -83,7 +78,7 @@ class Wholeness {
   Chain<Word> due_;
   std::unordered_map<EntityId, Word> words_;
   /// The directory's first state, by the names of the roots that are not whole yet.
-  std::map<Name, Ptr<FirstState>> awaited_;
+  std::map<Name, Ptr<FirstState>> halfRoots_;
 };
 
 }  // namespace Mox::NboAttrLog
