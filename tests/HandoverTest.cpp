@@ -156,6 +156,29 @@ TEST_F(Handover, GoesOnPublishingAMemberOfARootThatComesBack) {
   }
 }
 
+// It still publishes the member, under an id that the heir lists. One that takes no changes keeps
+// its own, and gets another one.
+TEST_F(Handover, GetsARootThatItHasDroppedWithAllItsMembers) {
+  for (std::uint32_t const flags : {0u, std::uint32_t(Adapter::readOnlyRemote)}) {
+    SCOPED_TRACE(flags);
+    begin();
+    auto root = make<Stp::StpiConfig>("Vl");
+    published->entityIs(root);
+    published->entityIs(root->mstiConfigIs("Vl7", InstanceId(7)));
+    meet(flags);
+    sync();
+    auto const mine = replicaOf<Stp::StpiConfig>("Vl");
+    published->entityDel("Vl");
+    root = nullptr;
+    sync();
+    own->entityIs(mine);
+    sync();
+    ASSERT_TRUE(back->entity("Vl"));
+    EXPECT_TRUE(Ptr<Stp::StpiConfig>(back->entity("Vl"))->mstiConfig("Vl7"));
+    EXPECT_TRUE(published->entity("Vl7") && replicas->entity("Vl7"));
+  }
+}
+
 // The heir has had the root since the cut, and takes over a part that the publisher publishes too.
 TEST_F(Handover, HearsWhatTheHeirWritesToAPart) {
   Ptr<Stp::StpiConfig> mine;
@@ -252,7 +275,7 @@ TEST_F(Handover, MayEndInsideAReactor) {
 
 // Were the heir to offer it meanwhile, each end would give its own a new id, again and again.
 TEST_F(Handover, GivesNoPartBackWhileItsRootIsInStepWithThePublishers) {
-  for (bool const isKept : {false, true}) {  // by the heir, for itself
+  for (bool const isKept : {false, true}) {  // the root by the heir, and the part by the publisher
     SCOPED_TRACE(isKept);
     begin();
     auto root = make<Stp::StpiConfig>("Vl");
@@ -267,6 +290,7 @@ TEST_F(Handover, GivesNoPartBackWhileItsRootIsInStepWithThePublishers) {
     published->entityDel("Vl");
     sync();
     EXPECT_FALSE(back->entity("Vl7"));
+    auto const part = isKept ? root->mstiConfig("Vl7") : nullptr;
     root = nullptr;
     sync();
     EXPECT_TRUE(back->entity("Vl7"));

@@ -69,8 +69,8 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   }
 }
 
-// An entry of the directory of replicas may be a member of what this end announces. The peer has
-// its own elsewhere, so each end would give the other's a new id, without end.
+// An entry of the directory of replicas may be a member of what this end announces, or has for
+// itself. The peer has its own elsewhere, so each end would give the other's a new id, without end.
 bool Members::isOwnPart(Binding const& owner, Entity& present) const {
   Ptr<Entity> const parent = owner.isDirectory() ? present.parent() : nullptr;
   if (!parent || Ptr<Dir>(parent)) return false;
