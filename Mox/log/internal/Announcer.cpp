@@ -111,7 +111,9 @@ Entity* Announcer::writeMember(Binding& owner, MoxAttr const& attribute, void co
     named = &bindNew(member, id, table_.ownFlags(owner), owner.msgChannelEntry(), first);
     // It may have been a replica until now, and its parts with it.
     if (member.moxHasPublishedPart()) {
-      forMembers(member, [this](Entity& part) { table_.partMoved(part); });
+      forMembers(member, [this](Entity& part) {
+        if (!table_.named(part)) table_.partMoved(part);
+      });
     }
   } else {
     table_.renewFlags(*named, owner);
