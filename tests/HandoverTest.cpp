@@ -28,8 +28,8 @@ class Handover : public test::LogTest {
     replica = std::make_unique<Connection>(own, replicas);
   }
   /// Plays a take-over behind each of the first records of a new connection.
-  template <class Begin, class TakeOver>
-  void atEachMoment(Begin&& prepare, TakeOver&& takeOver) {
+  template <class Prepare, class TakeOver>
+  void atEachMoment(Prepare&& prepare, TakeOver&& takeOver) {
     for (int moment = 0; moment < 20; ++moment) {
       SCOPED_TRACE(moment);
       begin();

@@ -61,6 +61,7 @@ class FirstState final : public PtrInterface {
     };
     if (std::ranges::none_of(partsOf(other), isMissing)) return one;
     auto const both = make<FirstState>();
+    both->several_.reserve(partsOf(one).size() + partsOf(other).size());
     std::ranges::copy_if(partsOf(one), std::back_inserter(both->several_), &FirstState::word_);
     std::ranges::copy_if(partsOf(other), std::back_inserter(both->several_), isMissing);
     return both;

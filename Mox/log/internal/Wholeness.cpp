@@ -14,11 +14,10 @@ void Wholeness::begin() {
 void Wholeness::listed(Binding& root, Listing listing, Ptr<FirstState> const& of) {
   bool const isNew = listing != Listing::again && !root.isCalledWhole;
   if (isNew) ensureWord(root);
-  if (word(root)) {
-    Ptr<FirstState> const all = of ? of : lateOf(*table_.publisher());
-    if (all) halfRoots_[root.entity()->moxName()] = all;
-  }
-  if (isNew) root.oweAll();
+  if (!word(root)) return;
+  Ptr<FirstState> const all = of ? of : lateOf(*table_.publisher());
+  if (isNew) root.oweAll(all);
+  if (all) halfRoots_[root.entity()->moxName()] = all;
 }
 
 Word& Wholeness::ensureWord(Binding const& root) {
