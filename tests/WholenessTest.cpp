@@ -554,16 +554,16 @@ TEST_F(Wholeness, WaitsForAnOrphanThatAnotherRootHasNamed) {
     }
   }
 
-  // Nobody waits for one that may not write any more.
-  Ptr<Cabling::Port> const first(published->entity("first"));
-  first->peer()->labelIs("another");
-  first->peer()->moxNboAttrLogSa(publisher->out())->flagsIs(Mox::StreamAdapter::outputHold);
-  sync();
-  auto const third = Cabling::portFactory("third");
-  third->peerIs(first->peer());
-  published->entityIs(third);
-  sync();
-  EXPECT_TRUE(isWhole("third"));
+  // Nobody waits for one that may not write.
+  auto const held = Cabling::portFactory("held");
+  held->moxNboAttrLogSaIs(Mox::StreamAdapter::outputHold, 0, publisher->out(), nullptr);
+  for (char const* const name : {"third", "fourth"}) {
+    auto const root = Cabling::portFactory(name);
+    root->peerIs(held);
+    published->entityIs(root);
+    sync();
+    EXPECT_TRUE(isWhole(name)) << name;
+  }
 }
 
 TEST_F(Wholeness, ComesThoughAMemberIsToldOfAgainAndAgain) {
