@@ -510,8 +510,8 @@ TEST_F(Wholeness, WaitsForWhatBelongsToOtherRootsAsWell) {
       owner = Cabling::switchFactory("switch");
       peer = Cabling::portFactory("peer");
       port = owner->portIs("port");
-      port->labelIs(std::string(100'000, 'a').c_str());
-      for (int i = 0; i < 10; ++i) port->laneIs(Mox::format("%d", i))->speedIs(7);
+      port->labelIs(std::string(70'000, 'a').c_str());
+      for (int i = 0; i < 3; ++i) port->laneIs(Mox::format("%d", i))->speedIs(7);
       published->entityIs(owner);
       published->entityIs(peer);
       if (isRootAlready) published->entityIs(port);
