@@ -32,7 +32,8 @@ struct Word : Link {
   Chain<Word>& due;                 // of those that it may be time for
   FirstState* unwritten = nullptr;  // null once nothing of it is owed any more
   unsigned late = 0;                // what has joined that since it was listed
-  bool hasLacked;                   // something of it at this end, since its whole state was owed
+  /// Something of the root was missing at this end when its whole state was owed last, or since.
+  bool hasLacked;
 };
 
 /// The first state of a root, or of the directory, on its way to the peer; or several, for what

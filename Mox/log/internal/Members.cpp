@@ -154,6 +154,7 @@ void Members::forgetRemoved(Binding& owner, MoxAttr const& attribute, void const
   for (Ptr<Binding> const& one : offered) lifetimes_.forget(*one);
 }
 
+// One that is free is put back, or was announced by itself before its owner came onto the log.
 bool Members::isFree(Binding const& owner, EntityId id, Entity& entity) const {
   Ptr<Entity> const parent = entity.parent();
   if (isOwn(id)) return !parent && !owner.isDirectory() && !table_.entryOf(entity);
@@ -178,7 +179,6 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
     lifetimes_.supersede(known);
     return neitherIsKnown(owner, attribute, member);
   }
-  // It is put back, or it was announced by itself before its owner came onto the log.
   bool const isHere = members.holds(*entity);
   if (!isHere && isFree(owner, member.id, *entity) && !vacate(owner, attribute, member)) return;
   if (!isHere && (!isFree(owner, member.id, *entity) || table_.binding(member.id) != &known)) {
