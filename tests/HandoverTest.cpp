@@ -156,15 +156,18 @@ TEST_F(Handover, GoesOnPublishingAMemberOfARootThatComesBack) {
   }
 }
 
-// It still publishes the member, under an id that the heir lists. One that takes no changes keeps
-// its own, and gets another one.
+// It still publishes the member, or only holds it, under an id that the heir lists. One that takes
+// no changes keeps its own, and gets another one.
 TEST_F(Handover, GetsARootThatItHasDroppedWithAllItsMembers) {
-  for (std::uint32_t const flags : {0u, std::uint32_t(Adapter::readOnlyRemote)}) {
-    SCOPED_TRACE(flags);
+  for (unsigned run = 0; run < 4; ++run) {
+    std::uint32_t const flags = run % 2 * Adapter::readOnlyRemote;
+    bool const isPublished = run / 2;
+    SCOPED_TRACE(testing::Message() << isPublished << ", flags " << flags);
     begin();
     auto root = make<Stp::StpiConfig>("Vl");
+    auto const member = root->mstiConfigIs("Vl7", InstanceId(7));
     published->entityIs(root);
-    published->entityIs(root->mstiConfigIs("Vl7", InstanceId(7)));
+    if (isPublished) published->entityIs(member);
     meet(flags);
     sync();
     auto const mine = replicaOf<Stp::StpiConfig>("Vl");
@@ -174,8 +177,10 @@ TEST_F(Handover, GetsARootThatItHasDroppedWithAllItsMembers) {
     own->entityIs(mine);
     sync();
     ASSERT_TRUE(back->entity("Vl"));
-    EXPECT_TRUE(Ptr<Stp::StpiConfig>(back->entity("Vl"))->mstiConfig("Vl7"));
-    EXPECT_TRUE(published->entity("Vl7") && replicas->entity("Vl7"));
+    auto const copy = Ptr<Stp::StpiConfig>(back->entity("Vl"))->mstiConfig("Vl7");
+    EXPECT_TRUE(copy);
+    EXPECT_EQ(copy == member, !isPublished && !flags);
+    EXPECT_EQ(replicas->entity("Vl7") != nullptr, isPublished);
   }
 }
 

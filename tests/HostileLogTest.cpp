@@ -796,19 +796,21 @@ TEST_F(HostileLog, APeerThatTheFlagsKeepOutNeitherMovesNorMarks) {
                  record(root, 259, text("Mst1") + number(1, 2) + number(msti, 8), 151) +
                  record(msti, 387, text("alone") + number(id, 8), 151));
   EXPECT_FALSE(alone->parent());
-  EXPECT_EQ(end.counters().refused, 1u);
+  EXPECT_EQ(end.counters().refused, 0u);
   end.receivedIs(record(id, 5, {}) + record(msti, -387, text("alone")));
   EXPECT_TRUE(alone->isNondestructing());
   alone->isNondestructingIs(false);
 
-  // This one stands there because its publisher has put it there.
+  // This one stands there because its publisher has put it there, so the peer may put it back.
   auto const own =
       replicaOf<Stp::StpiConfig>("theirs")->mstiConfig("Mst1")->mstiPortConfigIs("own");
   own->isNondestructingIs(true);
   written(end);
-  end.receivedIs(record(0, 138, number(999, 8)) +
-                 record(fromPeer(own->entityId(end.out())), 5, {}) +
-                 record(msti, -387, text("own")));
+  std::uint64_t const ownId = fromPeer(own->entityId(end.out()));
+  end.receivedIs(record(0, 138, number(999, 8)) + record(msti, -387, text("own")) +
+                 record(msti, 387, text("own") + number(ownId, 8), 151));
+  EXPECT_TRUE(own->parent());
+  end.receivedIs(record(ownId, 5, {}) + record(msti, -387, text("own")));
   EXPECT_FALSE(own->parent());
   EXPECT_TRUE(own->isNondestructing());
   own->isNondestructingIs(false);

@@ -19,13 +19,6 @@ void Members::receive(Binding& owner, MoxAttr const& attribute, Announcement con
   if (differs && !isStale && (!isHere || isOwn(member.id))) {
     throwRangeException("an announcement under the id of another entity");
   }
-  // Only what this end has put into an owner of the peer is the peer's to move. What has an owner
-  // or an entry here stays there.
-  if (known && !isHere && isOwn(member.id) && isFree(owner, member.id, *known->entity()) &&
-      known->has(Binding::readOnlyRemote) &&
-      (isReserved(known->ownerId()) || isOwn(known->ownerId()))) {
-    throwRangeException("an announcement that would move what takes no changes");
-  }
 
   // The order counts. A member that the peer could not know stays, whatever else is wrong with the
   // peer's. One that cannot be made is not made, whoever prevails. Only what is left may lose
@@ -154,11 +147,15 @@ void Members::forgetRemoved(Binding& owner, MoxAttr const& attribute, void const
   for (Ptr<Binding> const& one : offered) lifetimes_.forget(*one);
 }
 
-// One that is free is put back, or was announced by itself before its owner came onto the log.
-bool Members::isFree(Binding const& owner, EntityId id, Entity& entity) const {
+// One that is free is put back, or was announced by itself before its owner came onto the log. What
+// takes no changes is free only if this end has put it into an owner of the peer.
+bool Members::isFree(Binding const& owner, Binding const& known) const {
+  Entity& entity = *known.entity();
   Ptr<Entity> const parent = entity.parent();
-  if (isOwn(id)) return !parent && !owner.isDirectory() && !table_.entryOf(entity);
-  return !parent || owner.isDirectory() || Ptr<Dir>(parent);
+  if (!isOwn(known.entityId())) return !parent || owner.isDirectory() || Ptr<Dir>(parent);
+  bool const isGuarded =
+      known.has(Binding::readOnlyRemote) && (isReserved(known.ownerId()) || isOwn(known.ownerId()));
+  return !parent && !isGuarded && !owner.isDirectory() && !table_.entryOf(entity);
 }
 
 // What becomes of the entity depends on who gave the id, and on where the entity stands here:
@@ -180,9 +177,9 @@ void Members::idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement c
     return neitherIsKnown(owner, attribute, member);
   }
   bool const isHere = members.holds(*entity);
-  if (!isHere && isFree(owner, member.id, *entity) && !vacate(owner, attribute, member)) return;
-  if (!isHere && (!isFree(owner, member.id, *entity) || table_.binding(member.id) != &known)) {
-    // It still belongs to another owner here, so each end has to announce its own anew.
+  if (!isHere && isFree(owner, known) && !vacate(owner, attribute, member)) return;
+  if (!isHere && (table_.binding(member.id) != &known || !isFree(owner, known))) {
+    // It stays where it is, so each end has to announce its own anew.
     lifetimes_.forget(known);
     lifetimes_.announceAgain(*entity);
     idIsLost(owner, attribute, member);

@@ -53,8 +53,8 @@ class Members {
   bool vacate(Binding& owner, MoxAttr const& attribute, Announcement const& member,
               Remover::Marks marks = Remover::Marks::go);
   bool isOwnPart(Binding const& owner, Entity& present) const;
-  /// Whether an entity that is here under that id may be put into the owner.
-  bool isFree(Binding const& owner, EntityId id, Entity& entity) const;
+  /// Whether an entity that is known here may be put into the owner.
+  bool isFree(Binding const& owner, Binding const& known) const;
   void forgetRemoved(Binding& owner, MoxAttr const& attribute, void const* key);
   void idIsKnown(Binding& owner, MoxAttr const& attribute, Announcement const& member,
                  Binding& known);
