@@ -157,18 +157,39 @@ TEST_F(Wholeness, DoesNotComeOfTwoHalves) {
   }
 }
 
+// It is that of a root, or of an orphan to which the root refers. It changes always, or once while
+// it is on its way.
 TEST_F(Wholeness, WaitsForALongTextAndNotForOneThatChangesAgainAndAgain) {
-  auto const config = Stp::configFactory("bridge");
-  std::string text(300'000, 'a');
-  config->bridgeNameIs(text.c_str());
-  published->entityIs(config);
-  for (bool const changes : {false, true}) {
-    connect({.room = 1});
-    EXPECT_TRUE(until([&] {
-      if (changes) config->bridgeNameIs((text += 'b').c_str());
-      return isWhole("bridge");
-    }));
-    EXPECT_EQ(replicaOf<Stp::Config>("bridge")->bridgeName() == text.c_str(), !changes);
+  constexpr int always = -1;
+  published->entityDelAll();
+  for (bool const isOrphans : {false, true}) {
+    for (int moment = always; moment < 18; ++moment) {
+      SCOPED_TRACE(testing::Message() << isOrphans << ", moment " << moment);
+      auto const port = Cabling::portFactory("port");
+      port->peerIs(Cabling::portFactory("orphan"));
+      published->entityIs(port);
+      auto const holder = isOrphans ? port->peer() : port;
+      std::string text(300'000, 'a');
+      holder->labelIs(text.c_str());
+      connect({.room = 1});
+      int turn = 0;
+      EXPECT_TRUE(until([&] {
+        if (moment == always || turn++ == moment) holder->labelIs((text += 'b').c_str());
+        return isWhole("port");
+      }));
+      auto const copy = replicaOf<Cabling::Port>("port");
+      EXPECT_EQ((isOrphans ? copy->peer() : copy)->label() == text.c_str(), moment != always);
+      if (isOrphans && moment == always) {  // it rests now
+        auto const next = Cabling::portFactory("next");
+        next->peerIs(holder);
+        published->entityIs(next);
+        EXPECT_TRUE(until([&] { return isWhole("next"); }));
+        EXPECT_EQ(copy->peer()->label(), text.c_str());
+      }
+      cut();
+      published->entityDelAll();
+      replicas->entityDelAll();
+    }
   }
 }
 
@@ -385,6 +406,32 @@ TEST_F(Wholeness, DoesNotWaitForAMemberThatNobodyIsGoingToAnnounce) {
   EXPECT_TRUE(isWhole("next"));
 }
 
+// The follower has refused it, so it is owed for good.
+TEST_F(Wholeness, DoesNotWaitForARefusedMemberThatIsHeldOrOffForAMoment) {
+  struct Picky : Stp::Input::Config {
+    using Config::Config;
+    Ptr<Stp::Input::PortConfig> portConfigIs(Mox::Name name) override {
+      return name == "refused" ? nullptr : Config::portConfigIs(name);
+    }
+  };
+  auto const bridge = Stp::Input::configFactory("bridge");
+  auto const refused = bridge->portConfigIs("refused");
+  for (int i = 0; i < 100; ++i) bridge->portConfigIs(Mox::format("Et%d", i));
+  published->entityIs(bridge);
+  replicas->entityIs(make<Picky>("bridge"));
+  connect({.room = 1});
+  auto const adapter = [&] { return refused->moxNboAttrLogSa(publisher->out()); };
+  while (!adapter() || !adapter()->entityId()) take(100);
+  while (adapter()->entityId()) take(100);
+  adapter()->flagsIs(Mox::StreamAdapter::outputHold);
+  adapter()->flagsIs(0);
+  adapter()->hasNotificationActiveIs(false);
+  adapter()->hasNotificationActiveIs(true);
+  EXPECT_FALSE(isWhole("bridge"));
+  sync();
+  EXPECT_TRUE(isWhole("bridge") && replica->isSynchronized());
+}
+
 // Each of the two must wait for what the member still lacks.
 TEST_F(Wholeness, OfAMemberThatIsARootToo) {
   auto msti = instance->mstiConfig("Mst1");
@@ -563,6 +610,66 @@ TEST_F(Wholeness, WaitsForAnOrphanThatAnotherRootHasNamed) {
     published->entityIs(root);
     sync();
     EXPECT_TRUE(isWhole(name)) << name;
+  }
+}
+
+// Each counts twice towards the first 100 changes behind the listing.
+TEST_F(Wholeness, WaitsForFiftyOrphansThatARootComesToReferTo) {
+  auto const references = [&] {
+    auto const copy = replicaOf<Stp::StpiConfig>("Mst");
+    return copy ? copy->stpiPortConfig("Et1") : nullptr;
+  };
+  for (int i = 2; i < 100; ++i) instance->mstiConfigIs(Mox::format("Mst%d", i), InstanceId(1));
+  connect({.room = 1});
+  EXPECT_TRUE(until([&] { return references() && references()->mstiPortConfig(InstanceId(1)); }));
+  for (std::uint16_t id = 10; id < 60; ++id) {
+    auto const orphan = make<Stp::MstiPortConfig>("orphan");
+    orphan->intPathCostIs(Stp::PathCost(77));
+    instance->stpiPortConfigIs("Et1")->mstiPortConfigIs(InstanceId(id), orphan);
+  }
+  EXPECT_TRUE(until([&] { return isWhole("Mst"); }));
+  for (std::uint16_t id = 10; id < 60; ++id) {
+    auto const copy = references()->mstiPortConfig(InstanceId(id));
+    EXPECT_TRUE(copy && copy->intPathCost() == Stp::PathCost(77)) << id;
+  }
+}
+
+// It has arrived long ago, and has changed since, or never rests. What it refers to is not
+// published.
+TEST_F(Wholeness, WaitsForWhatAnOrphanOwesWhenAnotherRootComesToReferToIt) {
+  auto const hidden = Cabling::switchFactory("hidden");
+  for (int moment = -1; moment < 20; ++moment) {
+    SCOPED_TRACE(moment);
+    bool const rests = moment >= 0;
+    published->entityDelAll();
+    replicas->entityDelAll();
+    auto const orphan = Cabling::portFactory("orphan");
+    auto const first = Cabling::portFactory("first"), second = Cabling::portFactory("second");
+    first->peerIs(orphan);
+    second->peerIs(orphan);
+    orphan->peerIs(hidden->portIs("port"));
+    published->entityIs(first);
+    connect({.room = 1});
+    sync();
+    first->labelIs("it fills the log");
+    orphan->labelIs("old");
+    for (int i = 0; i < 5; ++i) orphan->laneIs(Mox::format("%d", i));
+    for (int i = 0; i < moment; ++i) deliver(*publisher, *replica);
+    first->labelIs("once more");
+    orphan->labelIs("new");
+    published->entityIs(second);
+    int turn = 0;
+    EXPECT_TRUE(until([&] {
+      if (!rests) {
+        orphan->labelIs(Mox::format("%d", ++turn));
+        orphan->laneNotify("0");
+      }
+      return isWhole("second") || turn == 1000;
+    }));
+    EXPECT_TRUE(isWhole("second"));
+    auto const copy = replicaOf<Cabling::Port>("second")->peer();
+    EXPECT_EQ(copy->label() == "new", rests);
+    EXPECT_EQ(copy->lane().members(), 5u);
   }
 }
 
@@ -755,6 +862,33 @@ TEST_F(Relay, SaysOnlyWhatItKnows) {
   settle();
   EXPECT_EQ(there->take(), "Vl=whole Mst=whole all ");
   EXPECT_TRUE(Ptr<Stp::StpiConfig>(copies->entity("Mst"))->mstiConfig("Mst5"));
+}
+
+// Its follower stops reading at each moment, so what the orphan gets there has merely changed.
+TEST_F(Relay, CallsARootWholeOnlyWithAllOfAnOrphan) {
+  connect();
+  sync();
+  bool isCutShort = true;
+  for (unsigned moment = 0; isCutShort; ++moment) {
+    SCOPED_TRACE(moment);
+    auto const port = Cabling::portFactory("port");
+    port->peerIs(Cabling::portFactory("orphan"));
+    port->peer()->labelIs("new");
+    published->entityIs(port);
+    connectFollower({.room = 1});
+    connect({.room = 1});
+    for (unsigned i = 0; i < moment; ++i) {
+      isCutShort = deliver(*publisher, *replica);
+      sync(*above, *follower);
+    }
+    replicaOf<Stp::StpiConfig>("Vl")->stpiPortConfigIs("it fills the log");
+    sync();
+    while (!isWholeThere("port")) ASSERT_TRUE(deliver(*above, *follower));
+    EXPECT_EQ(Ptr<Cabling::Port>(copies->entity("port"))->peer()->label(), "new");
+    replicaOf<Stp::StpiConfig>("Vl")->stpiPortConfigDelAll();
+    published->entityDel("port");
+    settle();
+  }
 }
 
 // It says nothing of its own to the relay's follower, which knows each root by the replica alone.

@@ -70,11 +70,12 @@ Entity* Announcer::nameArguments(Binding const& holder, Entity& entity, Ptr<Firs
 
 Entity* Announcer::writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
                                   Entity& target, Ptr<FirstState> const& of) {
+  bool const isNew = !isNamed(target);
   if (Entity* const awaited = nameTarget(binding, target, of)) return awaited;
   Binding const& named = *table_.named(target);
   // No root announces an orphan, so what is owed of it belongs to those that refer to it.
   bool const isOrphan = !target.parent() && named.isAnnouncer();
-  if (isOrphan && named.debts() && named.mayWrite()) {
+  if (!isNew && isOrphan && named.debts() && named.mayWrite()) {
     named.debts()->joinFirstStates(of ? of : wholeness_.late(binding));
   }
   writer_.writeReference(binding, attribute, key, named.entityId());

@@ -215,7 +215,9 @@ void Binding::review() {
   if (!debts_) return;
   std::erase_if(debts_->collections, [](auto const& debt) { return debt->empty(); });
   if (!debts_->hasDirtyAttributes()) return dropDebts();
-  debts_->hasWork() ? debts_->queue() : debts_->letEntityGo();
+  if (debts_->hasWork()) return debts_->queue();
+  debts_->firstState = debts_->nextFirstState = nullptr;
+  debts_->letEntityGo();
 }
 
 FlowIn& Binding::ensureFlowIn() {

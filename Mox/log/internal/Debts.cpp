@@ -113,7 +113,7 @@ void Debts::giveUp(MoxAttr const& attribute) {
 }
 
 void Debts::clear() {
-  firstState = nullptr;
+  firstState = nextFirstState = nullptr;
   unlink();
   letEntityGo();
   allFrom = nothing;
@@ -123,8 +123,11 @@ void Debts::clear() {
 
 template <class Visit>
 void Debts::forFirstStates(Visit&& visit) {
-  visit(firstState, allFrom != nothing);
-  for (SettingDebt& debt : settings) visit(debt.firstState, debt.sent != 0);
+  // The next pass ends behind all that is owed now, but for a walk that stands still. A text that
+  // is half sent takes over what the pass belongs to.
+  visit(firstState, hasWork());
+  visit(nextFirstState, hasWork());
+  for (SettingDebt& debt : settings) visit(debt.firstState, false);
   for (auto const& debt : collections) {
     visit(debt->firstState, debt->walk != CollectionDebt::Walk::none);
     for (MapIterator at(debt->keys); at; at.advance()) {
@@ -140,8 +143,8 @@ Ptr<FirstState> Debts::firstStates() {
 }
 
 void Debts::joinFirstStates(Ptr<FirstState> const& other) {
-  forFirstStates([&](Ptr<FirstState>& one, bool isUnderWay) {
-    if (one || isUnderWay) one = joined(one, other);
+  forFirstStates([&](Ptr<FirstState>& one, bool joins) {
+    if (one || joins) one = joined(one, other);
   });
 }
 

@@ -41,6 +41,7 @@ struct SettingDebt {
   State state = State::owed;
   String8 text = {};     // the one that is half sent
   std::size_t sent = 0;  // of its bytes
+  unsigned restarts = 0;
   Ptr<FirstState> firstState = nullptr;
 };
 
@@ -166,7 +167,7 @@ class Debts final : public FlowOut, public Link {
   void clear();
   /// All the first states that wait for some of these debts, or null.
   Ptr<FirstState> firstStates();
-  /// Another one waits for them as well, but not for what has merely changed.
+  /// Another one waits as well, for all that is owed now.
   void joinFirstStates(Ptr<FirstState> const& other);
   /// None does any more, since they may not be paid.
   void leaveFirstStates();
@@ -176,17 +177,17 @@ class Debts final : public FlowOut, public Link {
 
   Binding& binding;
   Ledger& ledger;
-  AttributeId allFrom = nothing;  // every attribute from this one on is owed whole
-  AttributeId resumeAt = 0;       // where the pass goes on
-  Ptr<Entity> held;               // whose copy lives on at the peer, and must get the last writes
-  Ptr<FirstState> firstState;     // to which all that is owed whole belongs
+  AttributeId allFrom = nothing;   // every attribute from this one on is owed whole
+  AttributeId resumeAt = 0;        // where the pass goes on
+  Ptr<Entity> held;                // whose copy lives on at the peer, and must get the last writes
+  Ptr<FirstState> firstState;      // that waits for the end of the pass
+  Ptr<FirstState> nextFirstState;  // and for that of the next one
   std::vector<SettingDebt> settings;
   std::vector<std::unique_ptr<CollectionDebt>> collections;
 
  private:
   bool isOfFirstState() const;
-  /// Visits the first state of each debt, and tells whether a whole state, a text or a walk is
-  /// under way there. Else something has merely changed.
+  /// Visits all first states, and tells whether one that comes to wait for the debts joins there.
   template <class Visit>
   void forFirstStates(Visit&& visit);
 };

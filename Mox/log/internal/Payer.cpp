@@ -67,7 +67,7 @@ void Payer::turn(Debts& debts) {
   if (isComplete) {
     debts.allFrom = Debts::nothing;
     debts.resumeAt = 0;
-    debts.firstState = nullptr;
+    debts.firstState = std::exchange(debts.nextFirstState, nullptr);
   }
   binding.review();
 }

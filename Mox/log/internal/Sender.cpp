@@ -125,19 +125,20 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
 [[gnu::noinline]] void Sender::writeText(Binding& binding, MoxAttr const& attribute) {
   String8 const& text = *static_cast<String8 const*>(attribute.field(binding.entity()));
   std::size_t sent = 0;
+  unsigned restarts = 0;
   Ptr<FirstState> firstState = binding.debts() ? binding.debts()->firstState : nullptr;
   if (SettingDebt const* const debt =
           binding.debts() ? binding.debts()->setting(attribute) : nullptr) {
     bool const isGivenUp = debt->state == State::givenUp;
     sent = debt->sent;
+    restarts = debt->restarts;
     if (sent && (isGivenUp || debt->text != text)) {
       writer_.writeMarker(binding, attribute, AttrTransactionType::abort);
       sent = 0;
+      ++restarts;
     }
-    // One that is started again is late.
-    if (debt->firstState) {
-      firstState = joined(firstState, sent ? debt->firstState : wholeness_.late(binding));
-    }
+    // One that never rests must not put the word off for ever.
+    if (sent || restarts <= 100) firstState = joined(firstState, debt->firstState);
     binding.debts()->settingDel(attribute);
     if (isGivenUp) return;
   }
@@ -146,8 +147,8 @@ void Sender::writeSetting(Binding& binding, MoxAttr const& attribute) {
     sent = writer_.writePiece(binding, attribute, text, sent);
   } while (sent < text.length() && writer_.hasRoom());
   if (sent < text.length()) {
-    binding.ensureDebts().ensureSetting(attribute) = {&attribute, State::owed, text, sent,
-                                                      firstState};
+    binding.ensureDebts().ensureSetting(attribute) = {&attribute, State::owed, text,
+                                                      sent,       restarts,    firstState};
   }
 }
 

@@ -27,7 +27,7 @@ Word& Wholeness::ensureWord(Binding const& root) {
 }
 
 Ptr<FirstState> Wholeness::late(Binding const& holder) {
-  if (words_.empty()) return nullptr;
+  if (words_.empty() || !holder.entityId()) return nullptr;
   Ptr<FirstState> found;
   for (Ptr<Entity> at(holder.entity()); at; at = at->parent()) {
     Binding const* const root = table_.named(*at);

@@ -25,8 +25,9 @@ class Wholeness {
   /// The first state of the root that the binding belongs to, for something that has changed behind
   /// the listing. Were the word to come before that is written, the peer might still have a member
   /// that is gone, or half of a target. What belongs to no root, or to one that the peer knows to
-  /// be whole, counts towards the directory. It is null if that is whole as well, and where too
-  /// much has changed: a publisher that never rests must not put the word off for ever.
+  /// be whole, counts towards the directory. It is null if that is whole as well, for what has
+  /// no id, and where too much has changed: a publisher that never rests must not put the word off
+  /// for ever.
   Ptr<FirstState> late(Binding const& holder);
   /// The whole state of a root, or of the directory, is owed from the start. Returns null if the
   /// peer knows that it is whole.
