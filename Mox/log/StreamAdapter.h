@@ -31,6 +31,8 @@ class MOX_API StreamAdapter : public Entity::NotifieeConst {
   using AttrTransactionType = NboAttrLog::AttrTransactionType;
   using ChannelEntry = MsgChannel::Constrainer::MoxEntry;
 
+  /// `readOnlyRemote` keeps out a peer that means harm only as a flag of the whole connection. On a
+  /// single adapter it lasts as long as the entity's id, which the peer can end.
   enum Flag : std::uint32_t {
     readOnly = 0x4,           // a local change is made and traced, but not sent
     readOnlyRemote = 0x8,     // the peer's changes are refused
