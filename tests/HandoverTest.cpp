@@ -157,12 +157,12 @@ TEST_F(Handover, GoesOnPublishingAMemberOfARootThatComesBack) {
 }
 
 // It still publishes the member, or only holds it, under an id that the heir lists. One that takes
-// no changes keeps its own, and gets another one.
+// no changes keeps its own, and gets another one. What its process has attached stays on the log.
 TEST_F(Handover, GetsARootThatItHasDroppedWithAllItsMembers) {
-  for (unsigned run = 0; run < 4; ++run) {
+  for (unsigned run = 0; run < 6; ++run) {
     std::uint32_t const flags = run % 2 * Adapter::readOnlyRemote;
-    bool const isPublished = run / 2;
-    SCOPED_TRACE(testing::Message() << isPublished << ", flags " << flags);
+    bool const isPublished = run / 2 == 1, isAttached = run / 2 == 2;
+    SCOPED_TRACE(testing::Message() << isPublished << isAttached << ", flags " << flags);
     begin();
     auto root = make<Stp::StpiConfig>("Vl");
     auto const member = root->mstiConfigIs("Vl7", InstanceId(7));
@@ -170,6 +170,10 @@ TEST_F(Handover, GetsARootThatItHasDroppedWithAllItsMembers) {
     if (isPublished) published->entityIs(member);
     meet(flags);
     sync();
+    if (isAttached) {
+      member->moxNboAttrLogSaDel(publisher->out())->doRemountSelf(publisher->out());
+      sync();
+    }
     auto const mine = replicaOf<Stp::StpiConfig>("Vl");
     published->entityDel("Vl");
     root = nullptr;
@@ -181,6 +185,7 @@ TEST_F(Handover, GetsARootThatItHasDroppedWithAllItsMembers) {
     EXPECT_TRUE(copy);
     EXPECT_EQ(copy == member, !isPublished && !flags);
     EXPECT_EQ(replicas->entity("Vl7") != nullptr, isPublished);
+    EXPECT_TRUE(!isAttached || id(*member));
   }
 }
 

@@ -638,6 +638,7 @@ TEST_F(Wholeness, WaitsForFiftyOrphansThatARootComesToReferTo) {
 // published.
 TEST_F(Wholeness, WaitsForWhatAnOrphanOwesWhenAnotherRootComesToReferToIt) {
   auto const hidden = Cabling::switchFactory("hidden");
+  auto const kept = make<Mox::Dir>("kept");  // it is not published either
   for (int moment = -1; moment < 20; ++moment) {
     SCOPED_TRACE(moment);
     bool const rests = moment >= 0;
@@ -651,6 +652,7 @@ TEST_F(Wholeness, WaitsForWhatAnOrphanOwesWhenAnotherRootComesToReferToIt) {
     published->entityIs(first);
     connect({.room = 1});
     sync();
+    if (moment % 2) kept->entityIs(orphan);
     first->labelIs("it fills the log");
     orphan->labelIs("old");
     for (int i = 0; i < 5; ++i) orphan->laneIs(Mox::format("%d", i));
@@ -671,6 +673,29 @@ TEST_F(Wholeness, WaitsForWhatAnOrphanOwesWhenAnotherRootComesToReferToIt) {
     EXPECT_EQ(copy->label() == "new", rests);
     EXPECT_EQ(copy->lane().members(), 5u);
   }
+}
+
+// Were they to come behind it, each would have to wait until it has been through all its lanes.
+TEST_F(Wholeness, ComesSoonForManyRootsThoughTheirOrphanNeverRests) {
+  constexpr int lanes = 300, roots = 200;
+  auto const orphan = Cabling::portFactory("orphan");
+  for (int i = 0; i < lanes; ++i) orphan->laneIs(Mox::format("%d", i));
+  auto const publish = [&](int i) {
+    auto const root = Cabling::portFactory(Mox::format("root%d", i));
+    root->peerIs(orphan);
+    published->entityIs(root);
+  };
+  publish(0);
+  connect({.room = 1});
+  sync();
+  auto const last = Mox::format("root%d", roots);
+  int turn = 0;
+  for (; !isWhole(last.data()) && turn < 100'000; ++turn) {
+    if (turn < roots) publish(turn + 1);
+    for (int i = 0; i < 2; ++i) orphan->laneNotify(Mox::format("%d", (2 * turn + i) % lanes));
+    take(1 << 16);
+  }
+  EXPECT_LT(turn, 6000);
 }
 
 TEST_F(Wholeness, ComesThoughAMemberIsToldOfAgainAndAgain) {

@@ -39,7 +39,14 @@ bool Announcer::isOrphan(Entity& entity) const {
 }
 
 Entity* Announcer::nameTarget(Binding const& holder, Entity& target, Ptr<FirstState> const& of) {
-  if (isNamed(target)) return nullptr;
+  if (isNamed(target)) {
+    // No root announces an orphan, so what is owed of it belongs to those that refer to it.
+    Binding const& named = *table_.named(target);
+    if (named.debts() && named.isAnnouncer() && named.mayWrite() && !table_.placeOf(target)) {
+      named.debts()->joinFirstStates(of ? of : wholeness_.late(holder));
+    }
+    return nullptr;
+  }
   // Its arguments come first, and theirs before them. A peer may have made a long chain.
   std::vector<Entity*> waiting;
   for (Entity* at = &target;;) {
@@ -70,15 +77,8 @@ Entity* Announcer::nameArguments(Binding const& holder, Entity& entity, Ptr<Firs
 
 Entity* Announcer::writeReference(Binding& binding, MoxAttr const& attribute, void const* key,
                                   Entity& target, Ptr<FirstState> const& of) {
-  bool const isNew = !isNamed(target);
   if (Entity* const awaited = nameTarget(binding, target, of)) return awaited;
-  Binding const& named = *table_.named(target);
-  // No root announces an orphan, so what is owed of it belongs to those that refer to it.
-  bool const isOrphan = !target.parent() && named.isAnnouncer();
-  if (!isNew && isOrphan && named.debts() && named.mayWrite()) {
-    named.debts()->joinFirstStates(of ? of : wholeness_.late(binding));
-  }
-  writer_.writeReference(binding, attribute, key, named.entityId());
+  writer_.writeReference(binding, attribute, key, table_.named(target)->entityId());
   return nullptr;
 }
 

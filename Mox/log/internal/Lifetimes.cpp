@@ -50,8 +50,10 @@ void Lifetimes::supersede(Binding& binding) {
   Ptr<Binding> const held(&binding);
   Ptr<Entity> const entity(binding.entity());
   forgetMembers(binding);
-  unname(binding, false);
-  binding.release();
+  // What a caller has attached is announced anew: by its owner or, staying on the log, by itself.
+  bool const stays = binding.isAttached && binding.isAnnouncer() && !table_.placeOf(*entity);
+  unname(binding, stays);
+  stays ? binding.oweAll() : binding.release();
   notes_.unblocked();
 }
 

@@ -16,7 +16,11 @@ void Wholeness::listed(Binding& root, Listing listing, Ptr<FirstState> const& of
   if (isNew) ensureWord(root);
   if (!word(root)) return;
   Ptr<FirstState> const all = of ? of : lateOf(*table_.publisher());
-  if (isNew) root.oweAll(all);
+  if (isNew) {
+    root.oweAll(all);
+    // It may have been bound without a first state, and would come behind all that have one.
+    root.debts()->ledger.urgent.pushFront(*root.debts());
+  }
   if (all) halfRoots_[root.entity()->moxName()] = all;
 }
 
