@@ -39,11 +39,12 @@ bool Announcer::isOrphan(Entity& entity) const {
 }
 
 Entity* Announcer::nameTarget(Binding const& holder, Entity& target, Ptr<FirstState> const& of) {
-  if (isNamed(target)) {
+  Binding const* const named = table_.named(target);
+  if (named && !named->isDirectory()) {
     // No root announces an orphan, so what is owed of it belongs to those that refer to it.
-    Binding const& named = *table_.named(target);
-    if (named.debts() && named.isAnnouncer() && named.mayWrite() && !table_.placeOf(target)) {
-      named.debts()->joinFirstStates(of ? of : wholeness_.late(holder));
+    bool const isOrphan = named->isAnnouncer() && !(named->ownerId() && target.parent());
+    if (isOrphan && named->debts() && named->mayWrite()) {
+      named->debts()->joinFirstStates(of ? of : wholeness_.late(holder));
     }
     return nullptr;
   }
