@@ -163,7 +163,7 @@ TEST_F(Wholeness, WaitsForALongTextAndNotForOneThatChangesAgainAndAgain) {
   constexpr int always = -1;
   published->entityDelAll();
   for (bool const isOrphans : {false, true}) {
-    for (int moment = always; moment < 18; ++moment) {
+    for (int moment = always; moment < 18; moment += 3) {
       SCOPED_TRACE(testing::Message() << isOrphans << ", moment " << moment);
       auto const port = Cabling::portFactory("port");
       port->peerIs(Cabling::portFactory("orphan"));

@@ -42,8 +42,8 @@ Entity* Announcer::nameTarget(Binding const& holder, Entity& target, Ptr<FirstSt
   Binding const* const named = table_.named(target);
   if (named && !named->isDirectory()) {
     // No root announces an orphan, so what is owed of it belongs to those that refer to it.
-    bool const isOrphan = named->isAnnouncer() && !(named->ownerId() && target.parent());
-    if (isOrphan && named->debts() && named->mayWrite()) {
+    bool const hasOwner = named->ownerId() && target.parent();
+    if (!hasOwner && named->isAnnouncer() && named->debts() && named->mayWrite()) {
       named->debts()->joinFirstStates(of ? of : wholeness_.late(holder));
     }
     return nullptr;
