@@ -698,6 +698,25 @@ TEST_F(Wholeness, ComesSoonForManyRootsThoughTheirOrphanNeverRests) {
   EXPECT_LT(turn, 6000);
 }
 
+// Each small one is there before the next one comes, and would take the large one's turn.
+TEST_F(Wholeness, ComesOfALargeRootThoughSmallOnesKeepComing) {
+  connect({.room = 1000});
+  sync();
+  auto const large = make<Stp::StpiConfig>("large");
+  for (int i = 0; i < 500; ++i) large->stpiPortConfigIs(Mox::format("Et%d", i));
+  published->entityIs(large);
+  int turn = 0;
+  for (; !isWhole("large") && turn < 3000; ++turn) {
+    if (turn % 6 == 0) {
+      auto const small = make<Stp::StpiConfig>(Mox::format("small%d", turn));
+      for (int i = 0; i < 12; ++i) small->stpiPortConfigIs(Mox::format("Et%d", i));
+      published->entityIs(small);
+    }
+    take(200);
+  }
+  EXPECT_LT(turn, 1000);
+}
+
 TEST_F(Wholeness, ComesThoughAMemberIsToldOfAgainAndAgain) {
   auto const msti = instance->mstiConfig("Mst1");
   for (int i = 0; i < 100; ++i) msti->mstiPortConfigIs(Mox::format("Et%d", i));

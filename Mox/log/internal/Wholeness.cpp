@@ -17,9 +17,10 @@ void Wholeness::listed(Binding& root, Listing listing, Ptr<FirstState> const& of
   if (!word(root)) return;
   Ptr<FirstState> const all = of ? of : lateOf(*table_.publisher());
   if (isNew) {
+    bool const hadFirstState = root.debts() && root.debts()->firstState;
     root.oweAll(all);
-    // It may have been bound without a first state, and would come behind all that have one.
-    root.debts()->ledger.urgent.pushFront(*root.debts());
+    // Bound without one, it would come behind all that have one. In front it would overtake them.
+    if (!hadFirstState) root.debts()->ledger.urgent.push(*root.debts());
   }
   if (all) halfRoots_[root.entity()->moxName()] = all;
 }
