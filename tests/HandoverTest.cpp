@@ -2,6 +2,7 @@
 // is to get it does.
 
 #include "tests/LogFixture.h"
+#include "tests/models/Cabling.h"
 
 namespace {
 
@@ -154,6 +155,27 @@ TEST_F(Handover, GoesOnPublishingAMemberOfARootThatComesBack) {
     ASSERT_TRUE(replicas->entity("Mst1"));
     EXPECT_EQ(replicaOf<Stp::MstiConfig>("Mst1")->enabled(), member->enabled());
   }
+}
+
+// When the switch comes back, the port that the lead was made with has lost its id. The heir still
+// names that.
+TEST_F(Handover, GoesOnPublishingAMemberThatWasMadeWithAnother) {
+  auto root = Cabling::switchFactory("switch");
+  auto const lead = root->portIs("port")->leadIs("lead", root->portIs("other"));
+  published->entityIs(root);
+  published->entityIs(lead);
+  meet(Adapter::readOnlyRemote);
+  sync();
+  auto const mine = replicaOf<Cabling::Switch>("switch");
+  published->entityDel("switch");
+  root = nullptr;
+  sync();
+  own->entityIs(mine);
+  sync();
+  lead->speedIs(7);
+  sync();
+  ASSERT_TRUE(replicas->entity("lead"));
+  EXPECT_EQ(replicaOf<Cabling::Lead>("lead")->speed(), 7u);
 }
 
 // It still publishes the member, or only holds it, under an id that the heir lists. One that takes

@@ -229,6 +229,7 @@ void Members::forgetStale(Binding& known) {
   Ptr<Entity> const entity(known.entity());
   bool const isCopy = !known.isAnnouncer();
   lifetimes_.forget(known);
+  lifetimes_.announceAgain(*entity);
   if (isCopy && !entity->parent()) lifetimes_.letGo(*entity);
 }
 
