@@ -303,8 +303,8 @@ TEST_F(HostileLog, TracesWhyItRefuses) {
 }
 
 // A record may cross the end of the entity that it is about, or that it names. That is nobody's
-// fault.
-TEST_F(HostileLog, CountsOnlyIdsThatWereNeverGiven) {
+// fault, and would fill the trace of a busy server.
+TEST_F(HostileLog, CountsAndTracesOnlyIdsThatWereNeverGiven) {
   connect();
   sync();
   std::uint64_t const portId = id(*port), mstId = id(*instance);
@@ -328,9 +328,11 @@ TEST_F(HostileLog, CountsOnlyIdsThatWereNeverGiven) {
       {*publisher, record(fromPeer(settingsId), 391, key + number(fromPeer(early), 8)), true},
   };
   for (auto const& each : cases) {
+    Traced const traced;
     std::uint64_t const refused = each.end.counters().refused;
     each.end.receivedIs(each.bytes);
     EXPECT_EQ(each.end.counters().refused, refused + each.isCounted) << &each - cases;
+    EXPECT_EQ(traced.str().empty(), !each.isCounted) << traced.str();
   }
 }
 

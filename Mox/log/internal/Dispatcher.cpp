@@ -9,15 +9,16 @@ void Dispatcher::dispatch(std::span<unsigned char const> record) {
   ++counters_.received;
   In in(record);
   MsgHeader const header = in.nextHeader();
+  std::span<unsigned char const> const payload = record.subspan(MsgHeader::size);
   try {
     route(header, in);
   } catch (UnknownIdException const& error) {
     // Between sound ends the entity has ended here while the record was on its way.
-    counters_.refused += !table_.wasGiven(error.id());
-    refuse(header, record.subspan(MsgHeader::size), error.what());
+    if (!table_.wasGiven(error.id())) refused(header, error.what());
+    endOffer(header, payload);
   } catch (...) {
-    ++counters_.refused;
-    refuse(header, record.subspan(MsgHeader::size), currentErrorText());
+    refused(header, currentErrorText());
+    endOffer(header, payload);
   }
   applying_ = nullptr;
 }
@@ -48,11 +49,14 @@ void Dispatcher::route(MsgHeader const& header, In& in) {
   receiver_.receive(*binding, header, in);
 }
 
-void Dispatcher::refuse(MsgHeader const& header, std::span<unsigned char const> payload,
-                        String8 const& why) {
+void Dispatcher::refused(MsgHeader const& header, String8 const& why) {
+  ++counters_.refused;
   Entity const* const entity = applying_ ? applying_->entity() : nullptr;
   trace(format("refused attribute %d%s: %s", header.attribute,
                entity ? " of " + entity->fullName() : String8(), why));
+}
+
+void Dispatcher::endOffer(MsgHeader const& header, std::span<unsigned char const> payload) {
   bool const hasSections = header.attribute == orphanId;
   if (!(hasSections || header.role == Role::member) || payload.size() < sizeof(EntityId)) return;
   // If only the owner was missing, the member is welcome under the owner's next id. The peer hears

@@ -27,7 +27,11 @@ class Dispatcher {
 
  private:
   void route(MsgHeader const& header, In& in);
-  void refuse(MsgHeader const& header, std::span<unsigned char const> payload, String8 const& why);
+  /// Counts a record that was refused, and traces why.
+  void refused(MsgHeader const& header, String8 const& why);
+  /// After a record that was not applied: if it announced something, the peer hears that the id has
+  /// ended.
+  void endOffer(MsgHeader const& header, std::span<unsigned char const> payload);
 
   Bindings& table_;
   Conflicts& conflicts_;
