@@ -1,7 +1,8 @@
-# Makes one program of the ```cpp blocks of a page and writes it to the file `out`.
+# Makes one program of the blocks of a page and writes it to the file `out`.
 #
-# The blocks under one "## " heading are the body of one function, and the functions run in order.
-# #include lines move to the top. The compiler's messages point into the page.
+# The ```cpp blocks under one "## " heading are the body of one function, and the functions run in
+# order. ```c++ blocks are declarations for the whole page. #include lines move to the top. The
+# compiler's messages point into the page.
 
 function place(line) { return "#line " line " \"" FILENAME "\"\n" }
 
@@ -15,9 +16,11 @@ function place(line) { return "#line " line " \"" FILENAME "\"\n" }
   code = 1
   next
 }
-/^```/ { code = 0 }
-code && /^#include/ { includes = includes place(NR) $0 "\n"; $0 = "" }
+/^```c\+\+$/ { declarations = declarations place(NR + 1); declares = 1; next }
+/^```/ { code = declares = 0 }
+(code || declares) && /^#include/ { includes = includes place(NR) $0 "\n"; $0 = "" }
 code { bodies = bodies $0 "\n" }
+declares { declarations = declarations $0 "\n" }
 !code && /^## / && begun { bodies = bodies "}\n"; begun = 0 }
 
-END { printf "%s%s%sint main() {\n%s}\n", includes, bodies, begun ? "}\n" : "", calls > out }
+END { printf "%s%s%s%sint main() {\n%s}\n", includes, declarations, bodies, begun ? "}\n" : "", calls > out }
