@@ -60,6 +60,17 @@ TEST_F(Allocation, NoneForSettersAndReactors) {
   EXPECT_EQ(watch->heard, "ExtPathCost McheckVer ");
 }
 
+TEST_F(Allocation, NoneForComparisonsOfTexts) {
+  Mox::Name const name = "Ethernet1/1";
+  std::string const text = "Ethernet1/2";
+  std::string_view const view = text;
+  EXPECT_EQ(allocated([&] {
+              EXPECT_TRUE(name != text && name != view && name != "Ethernet1/2");
+              EXPECT_TRUE(name < text && name < view && name < "Ethernet1/2");
+            }),
+            0u);
+}
+
 TEST_F(Allocation, NoneForAChangeAtEitherEndOfALog) {
   published->entityIs(port);
   connect();

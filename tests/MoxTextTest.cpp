@@ -109,5 +109,49 @@ TEST(String8, ComparesByBytes) {
   EXPECT_EQ(String8().hash(), 0x811c9dc5u);
 }
 
+template <class Own, class Other>
+void comparesWith() {
+  Own const own = "Mst1";
+  Other const same = "Mst1";
+  Other const later = "Mst10";
+  EXPECT_TRUE(own == same && same == own && own <= same && same >= own);
+  EXPECT_TRUE(own != later && later != own && own < later && later > own);
+  EXPECT_FALSE(own != same || same != own || own == later || later == own || later < own);
+}
+
+TEST(String8, ComparesWithOtherTexts) {
+  comparesWith<String8, char const*>();
+  comparesWith<String8, std::string>();
+  comparesWith<String8, std::string_view>();
+  comparesWith<Name, char const*>();
+  comparesWith<Name, std::string>();
+  comparesWith<Name, std::string_view>();
+  comparesWith<Name, String8>();
+}
+
+TEST(String8, IsMadeOfAnyText) {
+  std::string const text("a\0b", 3);
+  String8 const made = text;
+  Name name = text;
+  EXPECT_EQ(made.view(), text);
+  EXPECT_EQ(name, made);
+  EXPECT_EQ(std::set<Name>({name}).count(text), 1u);
+
+  // None of these may become ambiguous when a text can be made of one more type.
+  EXPECT_EQ(String8({text.data(), text.size()}), text);
+  EXPECT_EQ(Name({text.data(), text.size()}), text);
+  EXPECT_EQ(String8(std::string_view(text)), String8(text));
+  EXPECT_EQ(made + text, text + text);
+  EXPECT_EQ(format("%s%s%s%s%s", text, made, name, std::string_view(text), "b"),
+            text + text + text + text + "b");
+  EXPECT_EQ((std::ostringstream() << made << text << name).str(), text + text + text);
+  name = {};
+  name += text;
+  std::string back(name);
+  back = made;
+  back += name;
+  EXPECT_EQ(back, text + text);
+}
+
 }  // namespace
 }  // namespace Mox

@@ -1,13 +1,21 @@
 #pragma once
 
 #include <compare>
+#include <concepts>
 #include <cstdint>
 #include <iosfwd>
+#include <string>
 #include <string_view>
 
 #include "Mox/base/PtrInterface.h"
 
 namespace Mox {
+
+/// A text of the standard library. What takes one is a template, to which no conversion leads: a
+/// plain overload would make calls with `{pointer, length}`, or with a caller's own text,
+/// ambiguous.
+template <class Text>
+concept StandardText = std::same_as<Text, std::string> || std::same_as<Text, std::string_view>;
 
 /// A byte text. Copies share the bytes, which never change.
 class MOX_API String8 {
@@ -17,6 +25,7 @@ class MOX_API String8 {
   constexpr String8() = default;
   String8(char const* text) : String8(std::string_view(text)) {}
   String8(std::string_view text);
+  String8(std::same_as<std::string> auto const& text) : String8(std::string_view(text)) {}
   constexpr String8(String8 const& other) : data_(other.data_) {
     if (data_) data_->references.inc();
   }
@@ -49,8 +58,19 @@ class MOX_API String8 {
     return a.data_ == b.data_ || (a.hash() == b.hash() && a.view() == b.view());
   }
   friend bool operator==(String8 const& a, char const* b) { return a.view() == b; }
+  template <std::derived_from<String8> Own, StandardText Text>
+  friend bool operator==(Own const& a, Text const& b) {
+    return a.view() == b;
+  }
   friend constexpr std::strong_ordering operator<=>(String8 const& a, String8 const& b) {
     return a.view() <=> b.view();
+  }
+  friend std::strong_ordering operator<=>(String8 const& a, char const* b) {
+    return a.view() <=> b;
+  }
+  template <std::derived_from<String8> Own, StandardText Text>
+  friend std::strong_ordering operator<=>(Own const& a, Text const& b) {
+    return a.view() <=> b;
   }
   friend String8 operator+(String8 a, std::string_view b) { return a += b; }
 
