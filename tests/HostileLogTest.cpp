@@ -302,6 +302,25 @@ TEST_F(HostileLog, TracesWhyItRefuses) {
   expectInStep();
 }
 
+// A peer can fill the disk that the trace is written to.
+TEST_F(HostileLog, GoesOnThoughItsTraceFails) {
+  connect();
+  sync();
+  std::ofstream full("/dev/full");
+  full.exceptions(std::ios::badbit | std::ios::failbit);
+  Mox::traceStreamIs(&full);
+  Mox::coverageStream_ = &full;
+  EXPECT_NO_THROW(replica->receivedIs(record(id(*port), 999, {})));
+  EXPECT_TRUE(full.bad());
+  EXPECT_NO_THROW(MOX_TRACE(Mox::TraceHandle("off", false), "here", 0, "nobody listens"));
+  Mox::coverageStream_ = nullptr;
+  Mox::traceStreamIs(nullptr);
+
+  port->portHelloTimeIs(9);
+  sync();
+  EXPECT_EQ(replicaOf<Stp::PortConfig>("Et1")->portHelloTime(), 9u);
+}
+
 // A record may cross the end of the entity that it is about, or that it names. That is nobody's
 // fault, and would fill the trace of a busy server.
 TEST_F(HostileLog, CountsAndTracesOnlyIdsThatWereNeverGiven) {

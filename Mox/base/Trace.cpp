@@ -17,14 +17,18 @@ static std::ostream* streamFor(bool isLive) { return isLive ? traceStream : cove
 void traceStreamIs(std::ostream* stream) { traceStream = stream; }
 
 // Threads that trace into one stream take turns, line by line; a stream may itself trace. A text
-// from a peer makes no lines of its own.
+// from a peer makes no lines of its own. What a stream raises, as on a full disk, must not reach
+// the work that is traced.
 static void writeLine(std::ostream& stream, String8 const& text) {
   static auto* const lock = new std::recursive_mutex;  // never destroyed, as below
   std::string line(text.view());
   std::ranges::replace_if(
       line, [](unsigned char one) { return one < ' ' || one == 0x7f; }, '?');
   std::lock_guard const guard(*lock);
-  stream << line << std::endl;
+  try {
+    stream << line << std::endl;
+  } catch (...) {
+  }
 }
 
 void trace(String8 const& text) {
