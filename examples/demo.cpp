@@ -61,25 +61,27 @@ struct BridgeWatch : Stp::Config::Notifiee {
     std::cout << name() << " has a maximum age of " << notifier()->maxAge() << " s" << std::endl;
   }
   void onPortConfig(Mox::Name key) override {
-    ports[key] = Mox::watch<PortWatch>(notifier()->portConfig(key));
+    ports.erase(key);
+    auto const port = notifier()->portConfig(key);  // null when it goes
+    if (port) ports[key] = Mox::watch<PortWatch>(port);
   }
   std::map<Mox::Name, Mox::Ptr<PortWatch>> ports;
 };
 
 struct RootsWatch : Mox::Dir::Notifiee {
+  void onEntity(Mox::Name name) override { bridges.erase(name); }  // it comes empty, or goes
   void onSynchronized(Mox::Name name) override {
-    auto const entry = notifier()->entry(name);
-    if (!entry || !entry->isSynchronized()) return;  // it has gone, or the connection has ended
     Mox::Ptr<Stp::Config> const config(notifier()->entity(name));
+    if (!config || !notifier()->entry(name)->isSynchronized()) return;  // no bridge, or cut off
     std::cout << name << " is here, all of it: it is called " << config->bridgeName() << std::endl;
-    bridge = Mox::watch<BridgeWatch>(config);
+    auto const bridge = bridges[name] = Mox::watch<BridgeWatch>(config);
     for (Ports::IteratorConst at(config->portConfig()); at; at.advance()) {
       std::cout << at->name() << " says hello every " << at->portHelloTime() << " s" << std::endl;
       bridge->onPortConfig(at->name());
     }
   }
   using Ports = Mox::HashMap<Stp::PortConfig, Mox::Name, Stp::PortConfig>;
-  Mox::Ptr<BridgeWatch> bridge;
+  std::map<Mox::Name, Mox::Ptr<BridgeWatch>> bridges;
 };
 
 void watch(int socket) {
