@@ -33,8 +33,10 @@ function(shared_library target)
     INSTALL_RPATH $ORIGIN
     LINK_DEPENDS ${exports})
 
+  # CMake 3.25 exports the headers' folder as one below the prefix, even if it is absolute.
+  file(RELATIVE_PATH include ${CMAKE_INSTALL_PREFIX} ${CMAKE_INSTALL_FULL_INCLUDEDIR})
   install(TARGETS ${target} EXPORT Stp
     LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}
-    FILE_SET HEADERS DESTINATION include
-    FILE_SET generated DESTINATION include)
+    FILE_SET HEADERS DESTINATION ${include}
+    FILE_SET generated DESTINATION ${include})
 endfunction()
