@@ -124,7 +124,7 @@ TEST_F(AttributeLog, FramesACollectionOnceHoweverOftenItsWalkStops) {
   for (Bytes bytes = written(*publisher); !bytes.empty(); bytes = written(*publisher)) {
     replica->receivedIs(bytes);
     for (Record const& record : recordsOf(bytes)) {
-      bool const isMarker = record.attribute == Mox::NboAttrLog::transactionId;
+      bool const isMarker = record.attribute == Mox::NboAttrLog::markerId;
       if (isMarker && record.entity != 1 && record.payload[3] == 2) {  // of attribute 258
         markers.push_back(record.payload[4]);
       }
@@ -189,7 +189,7 @@ TEST_F(AttributeLog, ClosesACollectionWhenItsReferencesAreSettled) {
     for (Bytes bytes = written(*publisher); !bytes.empty(); bytes = written(*publisher)) {
       replica->receivedIs(bytes);
       for (Record const& record : recordsOf(bytes)) {
-        if (record.attribute != Mox::NboAttrLog::transactionId) continue;
+        if (record.attribute != Mox::NboAttrLog::markerId) continue;
         int const collection = record.payload[2] << 8 | record.payload[3];
         if (collection != 391 && collection != 259) continue;
         markers.push_back((record.payload[4] ? "close " : "open ") + std::to_string(collection));
@@ -286,7 +286,7 @@ TEST_F(AttributeLog, SendsWhatAReactorChangesButNoEcho) {
   std::vector<Mox::AttributeId> back;
   Bytes const bytes = written(*replica);
   for (Record const& record : recordsOf(bytes)) back.push_back(record.attribute);
-  EXPECT_EQ(back, (std::vector<Mox::AttributeId>{Mox::NboAttrLog::receivedId, 395}));
+  EXPECT_EQ(back, (std::vector<Mox::AttributeId>{Mox::NboAttrLog::receiptId, 395}));
   publisher->receivedIs(bytes);
   EXPECT_TRUE(port->restrictedTcn());
   expectInStep();

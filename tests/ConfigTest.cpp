@@ -319,7 +319,7 @@ TEST_F(ConfigLog, TheFirstStateHasWhatIsSentInTheOrderOfItsNumbers) {
     std::string numbers;
     for (test::Record const& each : records) {
       if (each.entity != entity.entityId(publisher->out())) continue;
-      bool const isMarker = each.attribute == Mox::NboAttrLog::transactionId;
+      bool const isMarker = each.attribute == Mox::NboAttrLog::markerId;
       numbers += !isMarker ? std::to_string(each.attribute) + " " : each.payload[4] ? "] " : "[ ";
     }
     return numbers;

@@ -308,7 +308,7 @@ TEST_F(StatusLog, TheFirstStateGoesOutInTheOrderOfTheAttributes) {
     connect({.room = room});
     std::map<std::uint64_t, std::string> order;
     for (Record const& record : said()) {
-      bool const isMarker = record.attribute == Mox::NboAttrLog::transactionId;
+      bool const isMarker = record.attribute == Mox::NboAttrLog::markerId;
       order[record.entity] += isMarker ? "| " : from(record.attribute, record.attribute);
     }
     EXPECT_EQ(order[id(*status)], "6 258 259 260 | 261 | | 262 | 135 ");

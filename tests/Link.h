@@ -42,7 +42,7 @@ class Wire {
     namespace Log = Mox::NboAttrLog;
     std::vector<Ptr<Mox::Entity>> found;
     while (auto const record = next(searched_, received_)) {
-      if (record->attribute != Log::orphanId) continue;
+      if (record->attribute != Log::announcementId) continue;
       Log::EntityId const id = Log::In(std::span(record->payload).last(8)).nextEntityId();
       auto const* const adapter = to_.streamDemuxer().adapter(id);
       if (adapter) found.push_back(adapter->notifier());

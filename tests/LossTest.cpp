@@ -419,7 +419,7 @@ TEST_F(Loss, AnswersToUnknownIdsHaveALimitOnlyWhileThePeerDoesNotRead) {
     std::size_t ends = 0;
     for (Bytes bytes = written(*replica); !bytes.empty(); bytes = written(*replica)) {
       for (test::Record const& one : test::recordsOf(bytes)) {
-        ends += one.attribute == Mox::Entity::zeroReferences;
+        ends += one.attribute == Mox::NboAttrLog::endId;
       }
     }
     return ends;
@@ -520,7 +520,7 @@ TEST_F(Loss, AReplicaHearsThatAWriteWasReadThoughItCameTooLate) {
   cross();
   auto const said = test::recordsOf(written(*publisher));
   ASSERT_EQ(said.size(), 1u);
-  EXPECT_EQ(said[0].attribute, Mox::NboAttrLog::receivedId);
+  EXPECT_EQ(said[0].attribute, Mox::NboAttrLog::receiptId);
 }
 
 TEST_F(Loss, AFullReplicaRemovesAReferenceThatThePublisherCouldNotSendYet) {

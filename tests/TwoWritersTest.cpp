@@ -375,7 +375,7 @@ TEST_F(TwoWriters, RecoverFromADamagedEnd) {
   for (auto const& [maker, from, to] : cases) {
     auto const owner = maker.mstiConfigIs(&maker == root.get() ? "Mst1" : "Mst2", InstanceId(1));
     sync();
-    to.receivedIs(record(owner->entityId(from.out()), Mox::Entity::zeroReferences, {}));
+    to.receivedIs(record(owner->entityId(from.out()), Mox::NboAttrLog::endId, {}));
     owner->mstiPortConfigIs("Et1")->enabledIs(true);
     sync();
     expectInStep();

@@ -85,11 +85,14 @@ constexpr std::uint8_t lastPiece = 2;
 constexpr std::uint32_t maxPiece = 32768 - (lengthSize + MsgHeader::size + 1 + lengthSize);
 constexpr std::uint32_t maxText = 16 << 20;
 
+/// The sender has no entity under the id any more.
+constexpr AttributeId endId = 5;
 constexpr AttributeId syncModeId = 135;
-constexpr AttributeId orphanId = 136;
-constexpr AttributeId transactionId = 137;
+/// Announces an entity with its type. A member is announced under the number of its collection.
+constexpr AttributeId announcementId = 136;
+constexpr AttributeId markerId = 137;
 /// How many records the sender has read, so that its peer can tell whose change came first.
-constexpr AttributeId receivedId = 138;
+constexpr AttributeId receiptId = 138;
 /// The sender keeps its entity until the receiver's copy has ended. So the receiver must not keep
 /// its copy until the sender's has ended: both would wait for ever.
 constexpr AttributeId keptId = 139;
@@ -99,6 +102,7 @@ constexpr AttributeId repeatId = 140;
 /// stand two U16 offsets, where it begins and where the member's id stands, and then those numbers.
 constexpr AttributeId wrappedId = 144;
 
+/// What a marker does.
 enum class AttrTransactionType : std::uint8_t { begin = 0, abort = 1, end = 2 };
 enum class Section : std::uint8_t { types = 1, arguments = 3, entityId = 4 };
 

@@ -155,8 +155,7 @@ void Announcer::formerIdDel(Entity const* entity, EntityId id) {
 void Announcer::writeFormerEnd(Entity const& entity) {
   if (formerIds_.empty()) return;
   auto const former = formerIds_.extract(&entity);
-  if (former)
-    writer_.writeNote(former.mapped().first, Entity::zeroReferences, former.mapped().second);
+  if (former) writer_.writeNote(former.mapped().first, endId, former.mapped().second);
 }
 
 }  // namespace Mox::NboAttrLog

@@ -7,7 +7,7 @@ void Answerer::answer(Binding& binding, AttributeId id, std::uint32_t length, In
     Binding::SyncModeInstance(in.nextU32());
     return binding.channelModeIs(MsgChannel::Mode::syncModeSet);
   }
-  if (id == transactionId) return void(reader_.marker(binding, in));
+  if (id == markerId) return void(reader_.marker(binding, in));
   auto const [attribute, isRemoval, fromId] = reader_.subject(binding, id, in);
   auto const skip = [&](ValueOps const& type) { reader_.value(type, AnyValue(type).get(), in); };
   if (attribute.kind == MoxAttr::Kind::local) return void(in.nextBytes(length));

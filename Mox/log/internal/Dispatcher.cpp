@@ -28,13 +28,13 @@ void Dispatcher::route(MsgHeader const& header, In& in) {
   // higher bound here.
   if (header.attribute <= keptId) {
     switch (header.attribute) {
-      case receivedId:
+      case receiptId:
         return conflicts_.peerReceivedIs(in.nextU64());
-      case orphanId:
+      case announcementId:
         return receiver_.receiveSections(header, in);
       case keptId:
         return lifetimes_.peerKeeps(header.entity);
-      case Entity::zeroReferences:
+      case endId:
         return static_cast<Ending>(header.detail) == Ending::refused
                    ? lifetimes_.peerRefused(header.entity)
                    : lifetimes_.peerEnded(header.entity);
@@ -57,7 +57,7 @@ void Dispatcher::refused(MsgHeader const& header, String8 const& why) {
 }
 
 void Dispatcher::endOffer(MsgHeader const& header, std::span<unsigned char const> payload) {
-  bool const hasSections = header.attribute == orphanId;
+  bool const hasSections = header.attribute == announcementId;
   if (!(hasSections || header.role == Role::member) || payload.size() < sizeof(EntityId)) return;
   // If only the owner was missing, the member is welcome under the owner's next id. The peer hears
   // that it has to give one: a damaged record may have ended the owner here.

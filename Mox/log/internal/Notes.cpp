@@ -139,8 +139,7 @@ void Notes::write(Note const& note) {
     return writer_.writeNote(note.id, keptId);
   }
   if (note.former) announcer_.formerIdDel(note.former, note.id);
-  writer_.writeNote(note.id, Entity::zeroReferences,
-                    note.kind == Kind::refused ? Ending::refused : Ending::ended);
+  writer_.writeNote(note.id, endId, note.kind == Kind::refused ? Ending::refused : Ending::ended);
 }
 
 }  // namespace Mox::NboAttrLog

@@ -76,7 +76,7 @@ void Receiver::receive(Binding& binding, MsgHeader const& header, In& in) {
 // Inlined, this and `receivePiece` would make every record of a setting pay for their frames.
 [[gnu::noinline]] void Receiver::receiveOther(Binding& binding, MsgHeader const& header, In& in) {
   switch (header.attribute) {
-    case transactionId:
+    case markerId:
       return receiveMarker(binding, in);
     case syncModeId:
       return receiveSyncMode(binding, in);

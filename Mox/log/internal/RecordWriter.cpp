@@ -109,7 +109,7 @@ void RecordWriter::writeArguments(Entity& entity, EntityCollection const* member
 
 void RecordWriter::writeTyped(Entity& entity, EntityId id, Role role, Listing listing) {
   Out::Record record(*out_, {.entity = directoryId,
-                             .attribute = orphanId,
+                             .attribute = announcementId,
                              .role = role,
                              .detail = static_cast<std::uint8_t>(listing)});
   record.sectionIs(Section::types);
@@ -126,7 +126,7 @@ void RecordWriter::writeTyped(Entity& entity, EntityId id, Role role, Listing li
 void RecordWriter::writeMarker(Binding const& binding, MoxAttr const& attribute,
                                AttrTransactionType type) {
   writeReceived();
-  Out::Record record(*out_, headerOf(binding, transactionId));
+  Out::Record record(*out_, headerOf(binding, markerId));
   out_ << attribute.id << static_cast<std::uint8_t>(type) << std::uint32_t();
   record.end();
 }
@@ -153,7 +153,7 @@ void RecordWriter::writeNote(EntityId id, AttributeId what, Ending ending) {
 
 void RecordWriter::writeReceivedNow() {
   receivedTold_ = conflicts_.received();
-  Out::Record record(*out_, {0, receivedId});
+  Out::Record record(*out_, {0, receiptId});
   out_->put(receivedTold_);
   record.end();
 }
