@@ -29,7 +29,8 @@ class MOX_API PtrInterface::NotifieeConst : public PtrInterface {
   /// The name of what it watches; empty for nothing.
   virtual String8 name() const { return {}; }
 
-  /// A reactor hears of changes while it is registered.
+  /// A reactor hears of changes while it is registered, and also of the one that is being told when
+  /// it is unregistered.
   bool isRegisteredNotifiee() const { return registered_; }
   virtual void isRegisteredNotifieeIs(bool registered) const {
     bool const waits = !active_ && moxMarkedForDeletion();
