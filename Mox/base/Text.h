@@ -19,10 +19,7 @@ namespace Mox {
 class FormatArg {
  public:
   FormatArg(std::integral auto number) : number_(static_cast<long long>(number)) {}
-  FormatArg(std::string_view text) : text_(text), isText_(true) {}
-  FormatArg(std::same_as<std::string> auto const& text) : text_(text), isText_(true) {}
-  FormatArg(char const* text) : text_(text), isText_(true) {}
-  FormatArg(String8 const& text) : text_(text.view()), isText_(true) {}
+  FormatArg(std::convertible_to<std::string_view> auto const& text) : text_(text), isText_(true) {}
 
  private:
   friend MOX_API String8 formatArgs(char const*, std::initializer_list<FormatArg>);
