@@ -29,7 +29,7 @@ class MOX_API NetU8 {
   NetU8(Mox::NboAttrLog::In* in, Mox::StreamBogon) { Mox::readRecord(moxTable, in, this); }
 
   constexpr std::uint8_t value() const { return value_; }
-  constexpr void valueIs(std::uint8_t value) { value_ = value; }
+  constexpr void valueIs(std::uint8_t value) & { value_ = value; }
 
   friend auto operator<=>(NetU8 const&, NetU8 const&) = default;
 
@@ -61,7 +61,7 @@ class MOX_API NetU16 {
   /// The value, under the name of the constructor's argument.
   constexpr std::uint16_t ctorValue() const { return value(); }
   constexpr std::uint16_t value() const { return static_cast<std::uint16_t>(v0_ << 8 | v1_); }
-  constexpr void valueIs(std::uint16_t value) {
+  constexpr void valueIs(std::uint16_t value) & {
     v0_ = static_cast<std::uint8_t>(value >> 8);
     v1_ = static_cast<std::uint8_t>(value);
   }
@@ -95,7 +95,7 @@ class MOX_API NetU32 {
     return std::uint32_t{v_[0]} << 24 | std::uint32_t{v_[1]} << 16 | std::uint32_t{v_[2]} << 8 |
            v_[3];
   }
-  constexpr void valueIs(std::uint32_t value) {
+  constexpr void valueIs(std::uint32_t value) & {
     for (unsigned i = 0; i < 4; ++i) v_[i] = static_cast<std::uint8_t>(value >> (24 - 8 * i));
   }
 

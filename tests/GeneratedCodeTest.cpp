@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "Stp/StpBpdu.h"
 #include "tests/LogFixture.h"
 #include "tests/Outcome.h"
 #include "tests/models/Cousins.h"
@@ -33,6 +34,19 @@ static_assert(std::is_same_v<decltype(Passing::takerFactory), Ptr<Passing::Taker
 static_assert(std::is_same_v<void(Mox::Passed<double>, Mox::Passed<Mox::Name>,
                                   Mox::Passed<Stp::PortId>, Mox::Passed<Movra::EthAddr>),
                              void(double const&, Mox::Name, Stp::PortId, Movra::EthAddr const&)>);
+
+// A value has to be kept to be set: what a getter has just returned is a copy.
+template <class Value, class... Arguments>
+using SetterOfKept = void (Value::*)(Arguments...) &;
+using Stp::MstpConfigDigest, Stp::StpBpduFlags, Movra::NetU16;
+static_assert(
+    std::is_same_v<decltype(&Stp::PathCost::valueIs), SetterOfKept<Stp::PathCost, std::uint32_t>>);
+static_assert(std::is_same_v<decltype(&StpBpduFlags::tcIs), SetterOfKept<StpBpduFlags, bool>>);
+static_assert(std::is_same_v<decltype(&MstpConfigDigest::configDigest0Is),
+                             SetterOfKept<MstpConfigDigest, std::uint8_t>>);
+static_assert(std::is_same_v<decltype(&MstpConfigDigest::rawByteIs),
+                             SetterOfKept<MstpConfigDigest, std::uint8_t, std::uint8_t>>);
+static_assert(std::is_same_v<decltype(&NetU16::valueIs), SetterOfKept<NetU16, std::uint16_t>>);
 
 TEST(GeneratedCode, NumbersAttributesByTheirClassLevel) {
   std::pair<char const*, int> const cases[] = {

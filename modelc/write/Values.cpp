@@ -65,7 +65,7 @@ void ValueWriter::write(Attribute const& attribute) {
     case Kind::bits:
       parts_.operations +=
           fill(R"(@doc@  constexpr @type@ @name@() const { return @bits@::get<@type@>(value()); }
-  constexpr void @set@(@parameter@ field) { valueIs(@bits@::set(value(), field)); }
+  constexpr void @set@(@parameter@ field) & { valueIs(@bits@::set(value(), field)); }
 )",
                names);
       return parts_.addViewRow(names);
@@ -82,7 +82,7 @@ void ValueWriter::writeMember(Attribute const& attribute, Fields const& names) {
       fill("@doc@  constexpr @result@ @name@() const { return @name@_; }\n", names);
   if (!attribute.readOnly) {
     std::string const check = setterCheck(type_, attribute);
-    parts_.operations += fill("  constexpr void @set@(@parameter@ value) {" +
+    parts_.operations += fill("  constexpr void @set@(@parameter@ value) & {" +
                                   (check.empty() ? " @name@_ = value; }\n"
                                                  : "\n" + check + "    @name@_ = value;\n  }\n"),
                               names);
@@ -102,7 +102,7 @@ void ValueWriter::writeSeries(Attribute const& attribute) {
     Fields names = fieldsOf(type_, one);
     names.insert(names.end(), {{"series", attribute.name}, {"i", std::to_string(i)}});
     parts_.operations += fill(R"(  constexpr @result@ @name@() const { return @series@_[@i@]; }
-  constexpr void @set@(@parameter@ value) { @series@_[@i@] = value; }
+  constexpr void @set@(@parameter@ value) & { @series@_[@i@] = value; }
 )",
                               names);
     parts_.addRow(R"(seriesRow<&@class@::@series@_, @i@>("@name@", @id@))", names);
@@ -115,7 +115,7 @@ void ValueWriter::writeSeries(Attribute const& attribute) {
 void ValueWriter::writeByte(Fields const& names) {
   parts_.operations +=
       fill(R"(@doc@  @type@ @name@(@key@ index) const { return @source@_[@name@Place(index)]; }
-  void @set@(@key@ index, @parameter@ value) { @source@_[@name@Place(index)] = value; }
+  void @set@(@key@ index, @parameter@ value) & { @source@_[@name@Place(index)] = value; }
   /// A value keeps all its bytes, so this raises.
   [[noreturn]] void @name@Del(@key@) {
     Mox::GenericIf::throwOpNotSupportedException("@name@", Mox::GenericIf::AttributeOp::del, false);
