@@ -34,7 +34,10 @@ function(shared_library target)
     LINK_DEPENDS ${exports})
 
   # CMake 3.25 exports the headers' folder as one below the prefix, even if it is absolute.
-  file(RELATIVE_PATH include ${CMAKE_INSTALL_PREFIX} ${CMAKE_INSTALL_FULL_INCLUDEDIR})
+  set(include ${CMAKE_INSTALL_INCLUDEDIR})
+  if(IS_ABSOLUTE "${include}")
+    file(RELATIVE_PATH include "${CMAKE_INSTALL_PREFIX}/" ${include})  # the prefix may be empty
+  endif()
   install(TARGETS ${target} EXPORT Stp
     LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}
     FILE_SET HEADERS DESTINATION ${include}
