@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
+#include <iomanip>
 #include <limits>
 
 #include "Mox/base/Text.h"
@@ -96,6 +98,17 @@ TEST(MoxText, FormatsNumbersAndTexts) {
   EXPECT_EQ(format("%d %02x", 1), "1 %02x");
 }
 
+TEST(MoxText, FormatsWhatConvertsToAText) {
+  struct Label {
+    operator char const*() const { return "label"; }
+  };
+  struct Port {
+    operator Name() const { return "Et1"; }
+  };
+  Name const name = "Mst1";
+  EXPECT_EQ(format("%s %s %s", Label(), Port(), std::cref(name)), "label Et1 Mst1");
+}
+
 TEST(MoxText, ErrorsPassOnTheirTextAsItIs) {
   EXPECT_EQ(outcome([]() -> String8 { throwRangeException("100%s"); }),
             "Mox::RangeException: 100%s");
@@ -127,6 +140,20 @@ TEST(String8, ComparesWithOtherTexts) {
   comparesWith<Name, std::string>();
   comparesWith<Name, std::string_view>();
   comparesWith<Name, String8>();
+}
+
+// A program's own comparison leaves those of the library as they are.
+[[maybe_unused]] bool operator<(Name const&, std::string_view) { return false; }
+TEST(String8, ComparesBesideOperatorsOfAProgram) { EXPECT_TRUE(Name("Et1") < "Et9"); }
+
+// A key 0 would be a null text.
+static_assert(!std::is_constructible_v<Name, std::nullptr_t>);
+
+TEST(String8, IsPaddedByItsStream) {
+  std::ostringstream out;
+  out << std::left << std::setw(5) << String8("Et1") << std::setw(4) << Name("Mst1") << '|'
+      << std::setw(7) << std::setfill('.') << std::right << String8({"a\0b", 3});
+  EXPECT_EQ(out.str(), std::string("Et1  Mst1|....a\0b", 17));
 }
 
 TEST(String8, IsMadeOfAnyText) {

@@ -36,7 +36,7 @@ void String8::destroy(Data* data) {
 }
 
 std::ostream& operator<<(std::ostream& stream, String8 const& text) {
-  return stream.write(text.data(), static_cast<std::streamsize>(text.length()));
+  return stream << text.view();
 }
 
 }  // namespace Mox

@@ -2,6 +2,7 @@
 
 #include <compare>
 #include <concepts>
+#include <cstddef>
 #include <cstdint>
 #include <iosfwd>
 #include <string>
@@ -24,6 +25,7 @@ class MOX_API String8 {
 
   constexpr String8() = default;
   String8(char const* text) : String8(std::string_view(text)) {}
+  String8(std::nullptr_t) = delete;  // which 0 means, too: portConfig(0) asks for no port
   String8(std::string_view text);
   String8(std::same_as<std::string> auto const& text) : String8(std::string_view(text)) {}
   constexpr String8(String8 const& other) : data_(other.data_) {
@@ -65,7 +67,8 @@ class MOX_API String8 {
   friend constexpr std::strong_ordering operator<=>(String8 const& a, String8 const& b) {
     return a.view() <=> b.view();
   }
-  friend std::strong_ordering operator<=>(String8 const& a, char const* b) {
+  template <std::derived_from<String8> Own>
+  friend std::strong_ordering operator<=>(Own const& a, char const* b) {
     return a.view() <=> b;
   }
   template <std::derived_from<String8> Own, StandardText Text>

@@ -20,6 +20,9 @@ class FormatArg {
  public:
   FormatArg(std::integral auto number) : number_(static_cast<long long>(number)) {}
   FormatArg(std::convertible_to<std::string_view> auto const& text) : text_(text), isText_(true) {}
+  // For what only converts to one of these.
+  FormatArg(char const* text) : text_(text), isText_(true) {}
+  FormatArg(String8 const& text) : text_(text), isText_(true) {}
 
  private:
   friend MOX_API String8 formatArgs(char const*, std::initializer_list<FormatArg>);
