@@ -25,7 +25,7 @@ class MOX_API String8 {
 
   constexpr String8() = default;
   String8(char const* text) : String8(std::string_view(text)) {}
-  String8(std::nullptr_t) = delete;  // which 0 means, too: portConfig(0) asks for no port
+  String8(std::nullptr_t) = delete;  // else a key 0 would be a null text
   String8(std::string_view text);
   String8(std::same_as<std::string> auto const& text) : String8(std::string_view(text)) {}
   constexpr String8(String8 const& other) : data_(other.data_) {
