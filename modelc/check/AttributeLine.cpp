@@ -37,7 +37,7 @@ class LineReader {
 
   /// A bit's number or an offset.
   int position(std::string const& word) const {
-    auto const number = wholeNumber(word);
+    auto const number = wholeNumber(place(), word);
     if (!number || *number < 0 || *number > 0xffff) expected(place(), "a number", word);
     return static_cast<int>(*number);
   }
@@ -136,14 +136,21 @@ void LineReader::readOfEntity() {
   bool const owned = options_.take("owned");
   bool const references = options_.take("references");
   if (owned && references) throw ModelError(place(), "expected 'owned' or 'references', not both");
-  if (!owned && !references && options_.take("reference")) {
+  bool const reference = !owned && !references && options_.take("reference");
+  if (attribute_.type->kind == TypeKind::entity && !owned && !references && !reference) {
+    std::string const refers = attribute_.key ? "references" : "reference";
+    throw ModelError(place(), "expected 'owned' or '" + refers + "' behind an entity");
+  }
+  if (reference) {
     readReference();
   } else if (owned && !attribute_.key) {
     readChild();
   } else if (owned || references || attribute_.key) {
     attribute_.kind = owned ? Kind::owned : references ? Kind::references : Kind::values;
     readCollection();
-    options_.finish("a collection");
+    options_.finish(owned        ? "an owned collection"
+                    : references ? "a collection of references"
+                                 : "a collection of values");
   } else if (options_.take("argument")) {
     attribute_.kind = Kind::argument;
     options_.finish("a constructor argument");
@@ -297,11 +304,6 @@ void LineReader::checkShape() const {
   }
   if (ofEntities && type != TypeKind::entity && type != TypeKind::unknown) {
     expected(place(), "an entity", written_.type);
-  }
-  bool const holdsValues = kind == Kind::member || kind == Kind::values;
-  if (holdsValues && type == TypeKind::entity && owner_.kind == TypeKind::entity) {
-    std::string const refers = attribute_.key ? "references" : "reference";
-    throw ModelError(place(), "expected 'owned' or '" + refers + "' behind an entity");
   }
   if (!ofEntities && (type == TypeKind::entity || type == TypeKind::layout)) {
     expected(place(), "the type of a value", written_.type);

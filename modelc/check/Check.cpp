@@ -195,7 +195,7 @@ void Checker::checkValue(syntax::Type const& written, Type& type) {
 
 void Checker::checkLayout(syntax::Type const& written, Type& type) {
   Options options = written.options;
-  auto const size = wholeNumber(options.takeWord("size").value_or(""));
+  auto const size = wholeNumber(written.place, options.takeWord("size").value_or(""));
   if (!size || *size < 1) {
     throw ModelError(written.place, "expected '" + type.name + ", size BYTES'");
   }

@@ -17,28 +17,28 @@ std::string text(double number) {
   return out.str();
 }
 
-std::optional<double> realNumber(std::string const& word) {
-  if (auto const whole = wholeNumber(word)) {
+std::optional<double> realNumber(Place const& place, std::string const& word) {
+  if (auto const whole = wholeNumber(place, word)) {
     // C++ refuses to round one.
     bool const isExact = std::abs(*whole) <= std::int64_t{1} << 53;
     return isExact ? std::optional(static_cast<double>(*whole)) : std::nullopt;
   }
   std::istringstream in(word);
   double number = 0;
-  // Digits alone that are no whole number, such as "09", are none to C++ either.
+  // Digits alone that are no whole number are too many for one.
   bool const read = word.find_first_of(".eE") != std::string::npos && in >> number && in.eof();
   return read ? std::optional(number) : std::nullopt;
 }
 
-Literal onTrust(std::string const& word, Use const& type) {
+Literal onTrust(Place const& place, std::string const& word, Use const& type) {
   bool const isName =
       std::isalpha(static_cast<unsigned char>(word[0])) && word != "true" && word != "false";
-  return {isName ? type.cpp + "::" + word : word, realNumber(word)};
+  return {isName ? type.cpp + "::" + word : word, realNumber(place, word)};
 }
 
 Literal enumerator(Place const& place, std::string const& word, Use const& type) {
   for (Enumerator const& e : type->enumerators) {
-    if (e.name == word || wholeNumber(word) == e.number) {
+    if (e.name == word || wholeNumber(place, word) == e.number) {
       return {type.cpp + "::" + e.name, e.number};
     }
   }
@@ -48,7 +48,7 @@ Literal enumerator(Place const& place, std::string const& word, Use const& type)
 // A value is given by the argument of its constructor.
 Literal record(Place const& place, std::string const& word, Use const& type) {
   for (Type const* level = type->base.type; level; level = level->base.type) {
-    if (level->kind == Kind::unknown) return onTrust(word, type);
+    if (level->kind == Kind::unknown) return onTrust(place, word, type);
   }
   Attribute const* const member = type->onlyMember();
   if (!member || member->type->kind == Kind::value) {
@@ -82,21 +82,23 @@ Literal literal(Place const& place, std::string const& word, Use const& type) {
       return {word, word == "true"};
     case Kind::number: {
       std::int64_t const highest = (std::int64_t{1} << 8 * type->size) - 1;
-      auto const number = wholeNumber(word);
+      auto const number = wholeNumber(place, word);
       if (!number || *number < 0 || *number > highest) {
         expected(place, "a number from 0 to " + std::to_string(highest), word);
       }
       return {word, static_cast<double>(*number)};
     }
-    case Kind::real:
-      if (!realNumber(word)) expected(place, "a number", word);
-      return {word, realNumber(word)};
+    case Kind::real: {
+      auto const number = realNumber(place, word);
+      if (!number) expected(place, "a number", word);
+      return {word, number};
+    }
     case Kind::enumeration:
       return enumerator(place, word, type);
     case Kind::value:
       return record(place, word, type);
     case Kind::unknown:
-      return onTrust(word, type);
+      return onTrust(place, word, type);
     default:
       expected(place, "no value for a text", word);
   }

@@ -132,7 +132,7 @@ Use TypeIndex::resolve(Place const& place, std::string const& name, Type const& 
   Type const* type = lookUp(name, user);
   if (!type && !mayBeByHand(name, user)) expected(place, "a type", name);
   if (!type) type = &addByHand(Kind::unknown, name, 1);
-  if (undefined_.contains(type)) expected(place, "a type declared further up", name);
+  if (undefined_.contains(type)) expected(place, "a type declared further up", type->fullName());
   return use(*type);
 }
 

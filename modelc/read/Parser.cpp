@@ -117,7 +117,7 @@ syntax::Type parseEnum(Line& line) {
     std::string const name = line.name("an enumerator's name");
     if (line.take("=")) {
       std::string const word = line.word("a number");
-      auto const number = wholeNumber(word);
+      auto const number = wholeNumber(line.place(), word);
       if (!number) expected(line.place(), "a number", word);
       next = *number;
     }
@@ -173,7 +173,8 @@ syntax::Attribute parseAttribute(Line& line) {
     std::string const last = line.name("the last name of the series");
     std::string const stem = result.name.substr(0, result.name.size() - 1);
     std::int64_t const highest =
-        last.starts_with(stem) ? wholeNumber(last.substr(stem.size())).value_or(-1) : -1;
+        last.starts_with(stem) ? wholeNumber(line.place(), last.substr(stem.size())).value_or(-1)
+                               : -1;
     if (result.name != stem + "0" || highest < 0 || highest >= std::numeric_limits<int>::max()) {
       throw ModelError(line.place(), "expected a series 'NAME0 .. NAME<number>'");
     }
@@ -202,6 +203,15 @@ std::string parseNamespace(Line& line) {
   return name;
 }
 
+// "Movra/NetInt.h".
+std::string parseHeader(Line& line) {
+  std::string const name = line.rest("a header");
+  if (name.find_first_of("\"<>") != std::string::npos) {
+    expected(line.place(), "a header without quotes or brackets", name);
+  }
+  return name;
+}
+
 // Puts the declarations of a file together. `doc` is the comment right above one.
 class FileParser {
  public:
@@ -225,7 +235,7 @@ void FileParser::parseOuter(Line& line, std::string const& doc) {
       expected(line.place(), file_.nameSpace + " or a namespace inside it", nameSpace_);
     }
   } else if (line.take("include")) {
-    file_.includes.push_back(line.rest("a header"));
+    file_.includes.push_back(parseHeader(line));
   } else {
     if (nameSpace_.empty()) throw ModelError(line.place(), "expected a namespace");
     syntax::Type& type = file_.types.emplace_back(parseType(line));

@@ -1,6 +1,7 @@
 #include "modelc/read/Syntax.h"
 
 #include <algorithm>
+#include <cctype>
 #include <sstream>
 
 namespace modelc {
@@ -23,7 +24,12 @@ std::vector<std::string> wordsOf(std::string const& text) {
   return words;
 }
 
-std::optional<std::int64_t> wholeNumber(std::string const& word) {
+std::optional<std::int64_t> wholeNumber(Place const& place, std::string const& word) {
+  std::size_t const start = word.starts_with('-') ? 1 : 0;
+  if (word.size() > start + 1 && word[start] == '0' &&
+      std::isdigit(static_cast<unsigned char>(word[start + 1]))) {
+    expected(place, "a number without a leading zero", word);
+  }
   try {
     std::size_t used = 0;
     std::int64_t const number = std::stoll(word, &used, 0);

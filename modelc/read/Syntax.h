@@ -34,8 +34,9 @@ class ModelError : public std::runtime_error {
 std::string stemOf(std::string const& path);
 /// What stands between the blanks of a text.
 std::vector<std::string> wordsOf(std::string const& text);
-/// The whole number that a word stands for, in any of C++'s bases.
-std::optional<std::int64_t> wholeNumber(std::string const& word);
+/// The whole number that a word stands for, decimal or hexadecimal. Raises for one with a leading
+/// zero, which C++ would take for an octal one.
+std::optional<std::int64_t> wholeNumber(Place const& place, std::string const& word);
 
 /// What follows a declaration after a comma: "within 1 .. 10", "fixed", "bits 4 .. 7".
 class Options {
