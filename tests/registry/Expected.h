@@ -70,7 +70,9 @@ inline std::vector<Type> types() {
     } else {
       std::string const number = first == "*" ? word(line) : first;
       std::string const name = word(line);
-      auto const& [call, flags] = kinds.at(word(line));
+      std::string const kind = word(line);
+      if (!kinds.contains(kind)) throw std::runtime_error("types.txt has no kind '" + kind + "'");
+      auto const& [call, flags] = kinds[kind];
       types.back().attributes.push_back(
           {name, call, number + " " + name + " " + flags + " " + rest(line), first == "*"});
     }
