@@ -21,4 +21,4 @@ function(check)
 endfunction()
 
 check(-DCMAKE_CXX_FLAGS=-m32 -DBUILD_TESTING=ON)
-check(-DOPTIONS=-m32)
+check(-DOPTIONS=-m32 -DCMAKE_INSTALL_PREFIX=)  # an empty prefix fills a root file system
