@@ -136,14 +136,14 @@ void LineReader::readOfEntity() {
   bool const owned = options_.take("owned");
   bool const references = options_.take("references");
   if (owned && references) throw ModelError(place(), "expected 'owned' or 'references', not both");
-  bool const reference = !owned && !references && options_.take("reference");
-  if (attribute_.type->kind == TypeKind::entity && !owned && !references && !reference) {
-    std::string const refers = attribute_.key ? "references" : "reference";
-    throw ModelError(place(), "expected 'owned' or '" + refers + "' behind an entity");
+  if (!owned && !references) {
+    if (options_.take("reference")) return readReference();
+    if (attribute_.type->kind == TypeKind::entity) {
+      std::string const refers = attribute_.key ? "references" : "reference";
+      throw ModelError(place(), "expected 'owned' or '" + refers + "' behind an entity");
+    }
   }
-  if (reference) {
-    readReference();
-  } else if (owned && !attribute_.key) {
+  if (owned && !attribute_.key) {
     readChild();
   } else if (owned || references || attribute_.key) {
     attribute_.kind = owned ? Kind::owned : references ? Kind::references : Kind::values;
